@@ -1,0 +1,27 @@
+#include "base/mutex.h"
+
+#include "base/error.h"
+
+FBL_MutexWin::FBL_MutexWin(bool initiallyOwned) {
+  if (initiallyOwned) Lock();
+}
+
+bool FBL_MutexWin::Lock(u32 milliseconds) {
+  return mMutex.Lock(milliseconds);
+}
+
+void FBL_MutexWin::Unlock() {
+  if (!mMutex.Unlock()) throw xFBL_Exception(kErrorAssertionFailed);
+}
+
+void FBL_CriticalWin::Enter() {
+  mMutex.Lock();
+}
+
+void FBL_CriticalWin::Leave() {
+  if (!mMutex.Unlock()) throw xFBL_Exception(kErrorAssertionFailed);
+}
+
+std::unique_ptr<FBL_CriticalWin> MakeCriticalSection() {
+  return std::make_unique<FBL_CriticalWin>();
+}

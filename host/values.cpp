@@ -1,0 +1,154 @@
+#include "host/values.h"
+
+#include <limits>
+
+#include "host/runtime.h"
+
+namespace host {
+namespace {
+
+// A method on a variable of no class can't be looked up, so the host itself must say what's wrong.
+HostClass& RequireClassOf(const Object& object) {
+  if (!object.Class()) Throw("NilObjectException", "");
+  return *object.Class();
+}
+
+[[noreturn]] void WrongKind(const char* wanted) {
+  throw UsageError(std::string("the value is not ") + wanted);
+}
+
+}  // namespace
+
+String::String(std::string_view text) {
+  if (text.size() > std::numeric_limits<std::int32_t>::max()) throw std::bad_alloc();
+  string_ = NewString(text.data(), static_cast<std::int32_t>(text.size()));
+  if (!string_) throw std::bad_alloc();
+}
+
+String String::Adopt(HostString* string) {
+  String result;
+  result.string_ = string;
+  return result;
+}
+
+String String::Share(HostString* string) {
+  LockString(string);
+  return Adopt(string);
+}
+
+String::String(const String& other) : string_(other.string_) {
+  LockString(string_);
+}
+
+String::~String() {
+  UnlockString(string_);
+}
+
+std::string_view String::Text() const {
+  return {HostStringText(string_), static_cast<std::size_t>(HostStringLength(string_))};
+}
+
+Object Object::Adopt(HostObject* object, HostClass* declaredClass) {
+  Object result;
+  result.object_ = object;
+  result.class_ = declaredClass;
+  return result;
+}
+
+Object Object::Share(HostObject* object, HostClass* declaredClass) {
+  LockObject(object);
+  return Adopt(object, declaredClass);
+}
+
+Object::Object(const Object& other) : object_(other.object_), class_(other.class_) {
+  LockObject(object_);
+}
+
+Object::~Object() {
+  UnlockObject(object_);
+}
+
+HostClass* Object::Class() const {
+  return object_ ? object_->hostClass : class_;
+}
+
+bool Object::IsA(std::string_view className) const {
+  return object_ && DistanceTo(object_->hostClass, &RequireClass(className)) >= 0;
+}
+
+std::string Object::ClassName() const {
+  return Class() ? Class()->name : std::string();
+}
+
+Value Object::CallWith(std::string_view method, const std::vector<Value>& arguments) const {
+  return CallMethod(RequireClassOf(*this), object_, method, arguments);
+}
+
+void Object::AssignWith(std::string_view method, std::vector<Value> argumentsAndValue) const {
+  if (argumentsAndValue.empty()) throw UsageError("nothing to assign");
+  Value value = std::move(argumentsAndValue.back());
+  argumentsAndValue.pop_back();
+  AssignToMethod(RequireClassOf(*this), object_, method, argumentsAndValue, value);
+}
+
+Value Object::Get(std::string_view property) const {
+  return GetProperty(RequireClassOf(*this), object_, property);
+}
+
+void Object::Set(std::string_view property, const Value& value) const {
+  SetProperty(RequireClassOf(*this), object_, property, value);
+}
+
+void Object::On(std::string_view event, Handler handler) const {
+  if (!object_) Throw("NilObjectException", "");
+  SetHandler(object_, event, std::move(handler));
+}
+
+std::span<std::uint8_t> Object::Bytes() const {
+  if (!object_) Throw("NilObjectException", "");
+  return BytesOf(object_);
+}
+
+Value::Value(const StringArray& elements) {
+  auto array = std::make_shared<HostArray>();
+  for (const std::string& element : elements) array->elements.emplace_back(element);
+  value_ = std::move(array);
+}
+
+bool Value::IsNil() const {
+  const Object* object = std::get_if<Object>(&value_);
+  return object ? object->IsNil() : std::holds_alternative<std::monostate>(value_);
+}
+
+bool Value::AsBoolean() const {
+  if (const bool* boolean = std::get_if<bool>(&value_)) return *boolean;
+  WrongKind("a Boolean");
+}
+
+std::int32_t Value::AsInteger() const {
+  if (const std::int32_t* integer = std::get_if<std::int32_t>(&value_)) return *integer;
+  WrongKind("an Integer");
+}
+
+double Value::AsDouble() const {
+  if (const double* number = std::get_if<double>(&value_)) return *number;
+  if (const std::int32_t* integer = std::get_if<std::int32_t>(&value_)) return *integer;
+  WrongKind("a number");
+}
+
+String Value::AsSharedString() const {
+  if (const String* string = std::get_if<String>(&value_)) return *string;
+  WrongKind("a String");
+}
+
+std::string Value::AsString() const {
+  return std::string(AsSharedString().Text());
+}
+
+Object Value::AsObject() const {
+  if (const Object* object = std::get_if<Object>(&value_)) return *object;
+  if (IsNil()) return Object();
+  WrongKind("an object");
+}
+
+}  // namespace host

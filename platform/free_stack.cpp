@@ -1,0 +1,66 @@
+#include "platform/free_stack.h"
+
+#include <pthread.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdint>
+
+namespace platform {
+
+namespace {
+
+// Where the calling thread's stack may lie. It grows down from the end.
+struct StackRange {
+  std::uintptr_t lowest = 0;
+  std::uintptr_t end = 0;
+};
+
+// A stack without limit may grow until it comes near other memory, which the system can put
+// anywhere below it later: count on this much only.
+constexpr std::uintptr_t kUnlimitedStack = 64u << 20;
+// The distance that the system keeps between a growing stack and other memory.
+constexpr std::uintptr_t kGrowthGap = 1u << 20;
+
+// For a stack that isn't the thread's own, as hosts with coroutines make them.
+constexpr std::size_t kUnknownStack = 64u << 10;
+
+// What the system needs for a call on the way to a signal handler or into the C library.
+constexpr std::size_t kReserve = 16u << 10;
+
+StackRange FindStack() {
+  pthread_attr_t attributes;
+  if (pthread_getattr_np(pthread_self(), &attributes) != 0) return {};
+  void* lowest = nullptr;
+  std::size_t size = 0;
+  std::size_t guard = 0;
+  pthread_attr_getstack(&attributes, &lowest, &size);
+  pthread_attr_getguardsize(&attributes, &guard);
+  pthread_attr_destroy(&attributes);
+
+  StackRange range;
+  range.lowest = reinterpret_cast<std::uintptr_t>(lowest) + guard;
+  range.end = reinterpret_cast<std::uintptr_t>(lowest) + size;
+
+  rlimit limit;
+  const bool isMainThread = gettid() == getpid();
+  if (isMainThread && getrlimit(RLIMIT_STACK, &limit) == 0 && limit.rlim_cur == RLIM_INFINITY) {
+    range.lowest = std::max(range.lowest + kGrowthGap, range.end - kUnlimitedStack);
+  }
+  return range;
+}
+
+}  // namespace
+
+std::size_t GetFreeStack() {
+  // Finding it reads a file of the system for the main thread.
+  thread_local const StackRange range = FindStack();
+  const auto here = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
+  if (here >= range.end || range.end == 0) return kUnknownStack;
+  if (here < range.lowest) return 0;
+  const std::size_t free = here - range.lowest;
+  return free > kReserve ? free - kReserve : 0;
+}
+
+}  // namespace platform

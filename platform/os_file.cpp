@@ -1,0 +1,287 @@
+// Dates after 2038 must not keep a file from opening.
+#define _TIME_BITS 64
+
+#include "platform/os_file.h"
+
+#include <fcntl.h>
+#include <stdlib.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <mutex>
+#include <set>
+#include <utility>
+
+namespace platform {
+
+namespace {
+
+// A system call takes no more than about 2 GB at once.
+constexpr std::uint32_t kLargestTransfer = 1u << 30;
+
+constexpr mode_t kAnyoneWrites = S_IWUSR | S_IWGRP | S_IWOTH;
+
+bool IsFolder(const std::string& path) {
+  struct stat status;
+  return stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+std::uint32_t ErrorCode(int error) {
+  switch (error) {
+    case ENOENT:
+      return kFileNotFound;
+    case ENOTDIR:
+    case ELOOP:
+      return kPathNotFound;
+    case EMFILE:
+    case ENFILE:
+      return kTooManyOpenFiles;
+    case EACCES:
+    case EPERM:
+    case EISDIR:
+      return kAccessDenied;
+    case EBADF:
+      return kInvalidHandle;
+    case ENOMEM:
+      return kNotEnoughMemory;
+    case EROFS:
+      return kWriteProtected;
+    case EBUSY:
+    case EWOULDBLOCK:
+    case ETXTBSY:
+      return kFileInUse;
+    case EEXIST:
+      return kFileExists;
+    case EINVAL:
+      return kInvalidParameter;
+    case ENOSPC:
+    case EDQUOT:
+    case EFBIG:
+      return kDiskFull;
+    case ENAMETOOLONG:
+      return kNameTooLong;
+    case EIO:
+      return kDeviceError;
+    default:
+      return kGeneralFailure;
+  }
+}
+
+// The system has one number for a missing file and for a missing folder on the way to it.
+[[noreturn]] void ThrowForPath(int error, const std::string& path) {
+  if (error == ENOENT) {
+    const auto slash = path.rfind('/');
+    const std::string folder = slash == std::string::npos ? "." : path.substr(0, slash + 1);
+    if (path.empty() || !IsFolder(folder)) throw Error{kPathNotFound};
+  }
+  throw Error{ErrorCode(error)};
+}
+
+[[noreturn]] void ThrowForDescriptor(int error, int descriptor) {
+  const int flags = fcntl(descriptor, F_GETFL);
+  const bool deniesWriting = flags >= 0 && (flags & O_ACCMODE) == O_RDONLY;
+  if (deniesWriting && (error == EBADF || error == EINVAL)) throw Error{kAccessDenied};
+  throw Error{ErrorCode(error)};
+}
+
+// False when another process, or another plug-in in this one, has the file.
+bool LockDescriptor(int descriptor) {
+  if (flock(descriptor, LOCK_EX | LOCK_NB) == 0) return true;
+  if (errno == EWOULDBLOCK) return false;
+  // Network file systems want a writable descriptor for an exclusive lock. Where there are no locks
+  // at all, the table of open files is all that can be done.
+  return flock(descriptor, LOCK_SH | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+}
+
+}  // namespace
+
+// The files that this process has open. It is never destroyed: static objects may close their files
+// after it would be.
+class OsFile::OpenFiles {
+ public:
+  static OpenFiles& Get() {
+    static OpenFiles* const files = new OpenFiles;
+    return *files;
+  }
+
+  std::mutex mutex;  // guards identities, and that they agree with the locks held
+  std::set<Identity> identities;
+};
+
+// Opens the file and makes it this object's alone, without changing anything in it.
+OsFile OsFile::Claim(const std::string& path, int flags) {
+  for (;;) {
+    OsFile file;
+    // Without O_NONBLOCK, opening a pipe would wait for its other end.
+    file.mDescriptor = open(path.c_str(), flags | O_CLOEXEC | O_NOCTTY | O_NONBLOCK, 0666);
+    if (file.mDescriptor < 0) ThrowForPath(errno, path);
+
+    struct stat status;
+    if (fstat(file.mDescriptor, &status) != 0) throw Error{ErrorCode(errno)};
+    const bool writes = (flags & O_ACCMODE) != O_RDONLY;
+    if (!S_ISREG(status.st_mode) || (writes && !(status.st_mode & kAnyoneWrites))) {
+      throw Error{kAccessDenied};
+    }
+
+    const Identity identity{status.st_dev, status.st_ino};
+    OpenFiles& openFiles = OpenFiles::Get();
+    const std::lock_guard guard(openFiles.mutex);
+    if (openFiles.identities.contains(identity) || !LockDescriptor(file.mDescriptor)) {
+      throw Error{kFileInUse};
+    }
+
+    // Another process may have deleted the file between the opening and the lock. Some file systems
+    // count no links, so the path has the last word.
+    if (fstat(file.mDescriptor, &status) == 0 && status.st_nlink == 0) {
+      const bool isThere =
+          stat(path.c_str(), &status) == 0 && identity == Identity{status.st_dev, status.st_ino};
+      if (!isThere) continue;
+    }
+
+    openFiles.identities.insert(identity);
+    file.mIdentity = identity;
+    file.mOwnerProcess = getpid();
+    return file;
+  }
+}
+
+OsFile OsFile::Open(const std::string& path, Access access) {
+  return Claim(path, access == Access::kReadOnly ? O_RDONLY : O_RDWR);
+}
+
+OsFile OsFile::Create(const std::string& path) {
+  // Not O_TRUNC: the file may turn out to be in use.
+  OsFile file = Claim(path, O_RDWR | O_CREAT);
+  file.SetLength(0);
+  return file;
+}
+
+OsFile::OsFile(OsFile&& other) noexcept
+    : mDescriptor(std::exchange(other.mDescriptor, -1)),
+      mOwnerProcess(std::exchange(other.mOwnerProcess, 0)),
+      mIdentity(other.mIdentity) {}
+
+OsFile& OsFile::operator=(OsFile&& other) noexcept {
+  if (this != &other) {
+    Release();
+    mDescriptor = std::exchange(other.mDescriptor, -1);
+    mOwnerProcess = std::exchange(other.mOwnerProcess, 0);
+    mIdentity = other.mIdentity;
+  }
+  return *this;
+}
+
+OsFile::~OsFile() {
+  Release();
+}
+
+void OsFile::Close() {
+  const int error = Release();
+  if (error != 0) throw Error{ErrorCode(error)};
+}
+
+// Returns the system's error number, or 0.
+int OsFile::Release() noexcept {
+  if (mDescriptor < 0) return 0;
+  const int descriptor = std::exchange(mDescriptor, -1);
+  const int owner = std::exchange(mOwnerProcess, 0);
+  // A claim that failed has no owner, and no entry to remove.
+  if (owner == 0) return close(descriptor) == 0 ? 0 : errno;
+
+  OpenFiles& openFiles = OpenFiles::Get();
+  const std::lock_guard guard(openFiles.mutex);
+  openFiles.identities.erase(mIdentity);
+  // A process forked meanwhile shares the lock and would keep it; nor may it end ours.
+  if (owner == getpid()) flock(descriptor, LOCK_UN);
+  // An interrupted close has closed all the same.
+  return close(descriptor) == 0 || errno == EINTR ? 0 : errno;
+}
+
+std::uint32_t OsFile::ReadAt(std::uint64_t offset, void* buffer, std::uint32_t count) const {
+  std::uint32_t done = 0;
+  while (done < count) {
+    const ssize_t step = pread(mDescriptor, static_cast<char*>(buffer) + done,
+                               std::min(count - done, kLargestTransfer), offset + done);
+    if (step == 0) break;
+    if (step > 0) {
+      done += step;
+    } else if (errno != EINTR) {
+      throw Error{ErrorCode(errno)};
+    }
+  }
+  return done;
+}
+
+void OsFile::WriteAt(std::uint64_t offset, const void* bytes, std::uint32_t count) {
+  std::uint32_t done = 0;
+  while (done < count) {
+    const ssize_t step = pwrite(mDescriptor, static_cast<const char*>(bytes) + done,
+                                std::min(count - done, kLargestTransfer), offset + done);
+    if (step == 0) throw Error{kDiskFull};
+    if (step > 0) {
+      done += step;
+    } else if (errno != EINTR) {
+      ThrowForDescriptor(errno, mDescriptor);
+    }
+  }
+}
+
+std::uint64_t OsFile::GetLength() const {
+  struct stat status;
+  if (fstat(mDescriptor, &status) != 0) throw Error{ErrorCode(errno)};
+  return status.st_size;
+}
+
+void OsFile::SetLength(std::uint64_t length) {
+  while (ftruncate(mDescriptor, length) != 0) {
+    if (errno != EINTR) ThrowForDescriptor(errno, mDescriptor);
+  }
+}
+
+void OsFile::Sync() {
+  while (fdatasync(mDescriptor) != 0) {
+    if (errno != EINTR) throw Error{ErrorCode(errno)};
+  }
+}
+
+bool FileExists(const std::string& path) {
+  struct stat status;
+  return stat(path.c_str(), &status) == 0;
+}
+
+std::uint64_t GetFileLength(const std::string& path) {
+  struct stat status;
+  return stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) ? status.st_size : 0;
+}
+
+bool IsReadOnlyFile(const std::string& path) {
+  struct stat status;
+  return stat(path.c_str(), &status) != 0 || !(status.st_mode & kAnyoneWrites);
+}
+
+void DeleteFile(const std::string& path) {
+  // Held until the file is gone, so that nobody opens it meanwhile.
+  const OsFile file = OsFile::Claim(path, O_RDONLY);
+  if (IsReadOnlyFile(path)) throw Error{kAccessDenied};
+  if (unlink(path.c_str()) != 0) ThrowForPath(errno, path);
+}
+
+std::string GetTemporaryFolder() {
+  const char* const wanted = getenv("TMPDIR");
+  std::string folder = wanted != nullptr && *wanted == '/' && IsFolder(wanted) ? wanted : "/tmp";
+  if (folder.back() != '/') folder += '/';
+  return folder;
+}
+
+std::string MakeTemporaryFile(const std::string& prefix) {
+  std::string path = GetTemporaryFolder() + prefix + "XXXXXX";
+  const int descriptor = mkostemp(path.data(), O_CLOEXEC);
+  if (descriptor < 0) ThrowForPath(errno, path);
+  close(descriptor);
+  return path;
+}
+
+}  // namespace platform
