@@ -45,6 +45,7 @@ FBL_String::FBL_String(const char* text, u32 maxLength) {
 FBL_String::FBL_String(u32 count, char character) {
   Allocate(count);
   std::memset(mBuffer, character, count);
+  mBuffer[count] = 0;
   mLength = count;
 }
 

@@ -1,0 +1,322 @@
+#include "field/base_field.h"
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "base/value_text.h"
+#include "field/field_items.h"
+#include "platform/ascii.h"
+
+// ---- Properties
+
+FBL_FieldProperties::~FBL_FieldProperties() {
+  for (FBL_EmbededFile* const file :
+       {static_cast<FBL_EmbededFile*>(index.get()), static_cast<FBL_EmbededFile*>(sortMap.get()),
+        valueFile.get(), secondFile.get(), static_cast<FBL_EmbededFile*>(nullsFile.get())}) {
+    try {
+      while (file && file->IsOpen()) file->Close();
+    } catch (...) {
+      // Whoever needs to know has called CloseFiles.
+    }
+  }
+}
+
+// ---- Who and where
+
+FBL_BaseField::FBL_BaseField(const char* name, u8 typeCode, u16 flags) {
+  if (!name) return;
+  mProperties = MakeSharable<FBL_FieldProperties>();
+  mProperties->typeCode = typeCode;
+  mProperties->name = name;
+  FBL_BaseField::SetFlag(flags, false);
+}
+
+FBL_BaseField::~FBL_BaseField() = default;
+
+FBL_DataBase* FBL_BaseField::GetDataBase() const {
+  return mTable ? &mTable->GetDataBase() : nullptr;
+}
+
+u16 FBL_BaseField::FieldIndex() const {
+  return mTable ? mTable->FieldIndex(this) : 0;
+}
+
+u16 FBL_BaseField::GetFilePosition() const {
+  if (mFilePosition != 0) return mFilePosition;
+  const u16 position = FieldIndex();
+  return position != 0 || mCloneSource == this ? position : mCloneSource->GetFilePosition();
+}
+
+bool FBL_BaseField::HasTemporaryOwner() const {
+  return mOwner && mOwner->GetNumber() < 0;
+}
+
+FBL_ItemTable* FBL_BaseField::GetItemTable() const {
+  return mTable && !HasTemporaryOwner() ? mTable->GetDataBase().GetItemTable() : nullptr;
+}
+
+void FBL_BaseField::Attach(FBL_FieldTable* table, bool open, bool noCompile) {
+  if (!table) return;
+  mTable = table;
+  if (open) {
+    const u16 position = table->AddField(this);
+    try {
+      if (!noCompile && mProperties->methodText) CompileMethod();
+      CreateStorageObjects(position);
+      AttachIndex();
+    } catch (...) {
+      table->RemoveField(this);
+      throw;
+    }
+  }
+  mCurrentRecID = table->GetCurrentRecord();
+}
+
+void FBL_BaseField::CopyProperties(FBL_BaseField& source, FBL_FieldTable* table) {
+  CopyKindProperties(source);
+  mProperties = source.mProperties;
+  mCloneSource = &source;
+  mOwner = source.mOwner;
+  Attach(table, true, true);  // the fields that a formula reads may still be missing
+}
+
+// ---- The current value
+
+void FBL_BaseField::SetValue(const void* value) {
+  std::memcpy(mValue, value, GetValueSize());
+  mIsNull = false;
+  mHasChanged = true;
+}
+
+u32 FBL_BaseField::GetValue(void* out) const {
+  const u32 size = GetValueSize();
+  std::memcpy(out, mValue, size);
+  return size;
+}
+
+bool FBL_BaseField::IsNull() const {
+  return mIsNull && (GetFlags() & kNullable) != 0;
+}
+
+void FBL_BaseField::SetBlank() {
+  std::memset(mValue, 0, GetValueSize());
+  mIsNull = true;
+  mHasChanged = true;
+}
+
+i32 FBL_BaseField::CompareValue(const void* other) const {
+  const i32 order = Compare(mValue, other);
+  return (order > 0) - (order < 0);
+}
+
+// ---- As text
+
+char* FBL_BaseField::ValueToText(char* out, u32 size) {
+  if (size == 0) return out;
+  UpdateCalculatedValue();
+  *out = 0;
+  return IsNull() ? out : ConvertValueToString(mValue, GetTypeCode(), out, size);
+}
+
+std::unique_ptr<FBL_String> FBL_BaseField::GetString(u32 maxLength) {
+  std::vector<char> text(std::min(GetMaxTextLength(), maxLength) + 1);
+  const char* const end = ValueToText(text.data(), static_cast<u32>(text.size()));
+  if (IsNull()) return nullptr;
+  return std::make_unique<FBL_String>(std::string_view(text.data(), end - text.data()));
+}
+
+std::unique_ptr<FBL_String> FBL_BaseField::GetXmlString(u32 /*indent*/) {
+  auto text = GetString(0xFFFFFFFF);
+  if (text) text->EscapeXml();
+  return text;
+}
+
+void FBL_BaseField::SetFromText(const char* text) {
+  ConvertStringToValue(mValue, GetTypeCode(), GetValueSize(), text);
+  mIsNull = false;
+  mHasChanged = true;
+}
+
+void FBL_BaseField::SetFromUTF8(FBL_String& text) {
+  text.AssignUTF8(nullptr);
+  SetFromText(text.CString());
+}
+
+// ---- Records
+
+u32 FBL_BaseField::LoadRecord(RecID record, void* out) {
+  const u32 size = GetValueSize();
+  if (!out) {
+    mCurrentRecID = record;
+    mHasChanged = false;
+    mIsNull = IsNullRecord(record);
+    if (mIsNull || record == 0) {
+      std::memset(mValue, 0, size);
+      return size;
+    }
+    out = mValue;
+  } else if (HasMethod()) {
+    CalculateMethod(record, out);
+    return size;
+  }
+  if (FBL_EmbededFile* const file = mProperties->valueFile.get()) {
+    file->SetPosition(u64{record - 1} * size);
+    file->Read(out, size);
+    if (file->IsSwapped()) SwapBytes(out, size, true);
+  }
+  return size;
+}
+
+void FBL_BaseField::StoreRecord(RecID record) {
+  mCurrentRecID = record;
+  if (mProperties->nullsFile) {
+    UpdateCalculatedValue();
+    StoreNullBit(record);
+  }
+  if (FBL_EmbededFile* const file = mProperties->valueFile.get()) {
+    const u32 size = GetValueSize();
+    file->SetPosition(u64{record - 1} * size);
+    if (file->IsSwapped()) {
+      std::vector<u8> stored(mValue, mValue + size);
+      SwapBytes(stored.data(), size, false);
+      file->Write(stored.data(), size);
+    } else {
+      file->Write(mValue, size);
+    }
+  }
+  mHasChanged = false;
+}
+
+bool FBL_BaseField::IsNullRecord(RecID record) {
+  FBL_BitSetFile* const nulls = mProperties->nullsFile.get();
+  return nulls && nulls->GetBit(record);
+}
+
+void FBL_BaseField::StoreNullBit(RecID record) {
+  if (mProperties->nullsFile) mProperties->nullsFile->SetBit(record, mIsNull);
+}
+
+void FBL_BaseField::SetNullBit(RecID record) {
+  if (IsNullRecord(record)) mProperties->nullsFile->SetBit(record, false);
+}
+
+// ---- Calculated fields
+
+namespace {
+
+// Whether two formulas say the same: letter case counts between quotes only.
+bool IsSameFormula(std::string_view a, std::string_view b) {
+  if (a.size() != b.size()) return false;
+  char quote = 0;
+  bool isEscaped = false;
+  for (size_t i = 0; i < a.size(); ++i) {
+    const char c = a[i];
+    if (quote ? c != b[i] : platform::ToUpper(c) != platform::ToUpper(b[i])) return false;
+    if (isEscaped) {
+      isEscaped = false;
+    } else if (quote) {
+      isEscaped = c == '\\';
+      if (c == quote) quote = 0;
+    } else if (c == '\'' || c == '"') {
+      quote = c;
+    }
+  }
+  return true;
+}
+
+}  // namespace
+
+void FBL_BaseField::UpdateCalculatedValue() {
+  if (HasMethod()) mIsNull = !CalculateMethod(mCurrentRecID, mValue);
+}
+
+bool FBL_BaseField::IsMethodDirty() {
+  FBL_FieldProperties& properties = *mProperties;
+  const OBL_Item* const method = GetMethod();
+  if (!method || properties.isEvaluating) return false;
+  const EvaluationMark mark(properties);
+  return method->IsDirty();
+}
+
+void FBL_BaseField::SetMethodText(const char* text, bool store, bool compile) {
+  FBL_FieldProperties& properties = *mProperties;
+  if (properties.valueFile) return;  // a field that stores its values goes on doing so
+  const FBL_String formula(text);
+  if (properties.methodText) {
+    if (IsSameFormula(*properties.methodText, formula)) return;
+    if (mOwner) mOwner->DropDependentMethodIndexes(this);
+    DropIndexFile(true);
+  }
+  properties.method = nullptr;
+  properties.methodText = std::make_unique<FBL_String>(formula);
+  SetFlag(kIsMethod, store);
+  ClearFlag(kValueFile, store);
+  if (compile) {
+    if (mOwner && mTable) mOwner->RecompileMethodFields();  // that of the clones too
+    CompileMethod();
+  }
+  if (store && MayStoreItems()) {
+    FBL_ItemTable& items = *GetItemTable();
+    items.SetIntValue(properties.itemRow, kItemMethod, IsMethod());
+    items.SetTextValue(properties.itemRow, kItemMethodText, formula.CString());
+    if (mOwner) mOwner->Flush();
+  }
+}
+
+// A derived object has formulas of its own over its clones of the fields: those hold the values that
+// it is changing. Other clones have the formula of the field that they were made from.
+void FBL_BaseField::CompileMethod() {
+  FBL_FieldProperties& properties = *mProperties;
+  std::unique_ptr<OBL_Item>& method = mCloneSource == this ? properties.method : mMethod;
+  method = nullptr;
+  if (!mOwner || !mTable || !properties.methodText) return;
+  try {
+    if (!FormulaCompiler) throw xFBL_ParserError();
+    method = FormulaCompiler(properties.methodText->CString(), *mTable);
+  } catch (...) {
+    method = std::make_unique<OBL_Item>();  // NULL for every record
+    throw;
+  }
+}
+
+// ---- Changing a stored record
+
+void FBL_BaseField::LoadOldValue() {
+  mOldValue.assign(GetValueSize() + 1, 0);
+  mIsOldNull = false;
+  if (HasMethod()) {
+    mIsOldNull = !CalculateMethod(mCurrentRecID, mOldValue.data());
+  } else if (mCurrentRecID != 0) {
+    mIsOldNull = IsNullRecord(mCurrentRecID);
+    if (!mIsOldNull) LoadRecord(mCurrentRecID, mOldValue.data());
+  }
+  mIsOldNull = mIsOldNull && (GetFlags() & kNullable) != 0;
+  mHasOldValue = true;
+}
+
+bool FBL_BaseField::IsChanged() {
+  if (IsNull() != mIsOldNull) return true;
+  return !mIsOldNull && std::memcmp(mValue, mOldValue.data(), GetValueSize()) != 0;
+}
+
+void FBL_BaseField::FreeOldValue() {
+  mHasOldValue = false;
+  mIsOldNull = true;
+  mOldValue.clear();
+}
+
+// ---- State
+
+FBL_FieldState::FBL_FieldState(FBL_BaseField& field)
+    : mField(field),
+      mRecord(field.mCurrentRecID),
+      mIsNull(field.mIsNull),
+      mHasChanged(field.mHasChanged),
+      mValue(field.mValue, field.mValue + field.GetValueSize()) {}
+
+FBL_FieldState::~FBL_FieldState() {
+  mField.mCurrentRecID = mRecord;
+  mField.mIsNull = mIsNull;
+  mField.mHasChanged = mHasChanged;
+  std::copy(mValue.begin(), mValue.end(), mField.mValue);
+}

@@ -1,0 +1,389 @@
+// The base of every field kind: one column of a table.
+#pragma once
+
+#include <cstring>
+#include <memory>
+#include <vector>
+
+#include "base/string.h"
+#include "base/type_codes.h"
+#include "field/condition.h"
+#include "field/field_context.h"
+#include "field/item.h"
+#include "index/secondary_index.h"
+#include "storage/bit_set_file.h"
+#include "storage/database.h"
+#include "storage/embedded_file.h"
+#include "storage/sort_map.h"
+
+enum FBL_FieldFlag : u16 {
+  kIndexed = 0x1,
+  kUnique = 0x2,      // sets Indexed too
+  kUniqueMark = 0x4,  // goes with Unique in stored flag words
+  kNullable = 0x10,
+  kIndexByWords = 0x20,  // string and text kinds
+  kCompressed = 0x40,    // BLOB kinds
+  kValueFile = 0x100,    // the field stores its values; clear for calculated fields
+  kConstant = 0x200,     // formulas may not change the values
+  kIsMethod = 0x400,     // the values are computed from a formula
+};
+
+// What a field shares with its clones, whose tables lie over the same files.
+struct FBL_FieldProperties : FBL_Sharable {
+  ~FBL_FieldProperties() override;  // closes the files, deletes none
+
+  FBL_String name;
+  u8 typeCode = 0;
+  u16 flags = 0;
+  std::unique_ptr<FBL_SecondaryIndex> index;  // while the field is Indexed and attached
+  std::unique_ptr<FBL_SM> sortMap;
+  std::unique_ptr<FBL_EmbededFile> secondFile;  // a kind's own: BLOBs, the references of VarChar
+  std::unique_ptr<FBL_EmbededFile> valueFile;   // may refer to the second file, so it goes first
+  std::unique_ptr<FBL_BitSetFile> nullsFile;    // of Nullable fields: set for NULL
+  std::unique_ptr<OBL_Item> method;             // the formula, compiled where it was defined
+  std::unique_ptr<FBL_String> methodText;
+  RecID itemRow = 0;                    // the field's own row among the system items
+  FBL_Handle<FBL_Sharable> kindObject;  // unused by the base
+  bool isEvaluating = false;            // the formula is being computed
+  bool mayHaveSortFile = true;          // one from an earlier session may lie in the database
+};
+
+// The keys of one value, as the index takes them. Valid until it is changed.
+class FBL_KeyList {
+ public:
+  void Clear();
+  void Add(const void* key, u32 length);             // copied
+  void AddText(const char* characters, u32 length);  // length byte and at most 255 characters
+  u32 Count() const { return static_cast<u32>(mStarts.size()); }
+  FBL_SecondaryIndex::Keys Keys();
+
+ private:
+  std::vector<u8> mBytes;
+  std::vector<u32> mStarts;
+  std::vector<const void*> mKeys;
+};
+
+// A field object holds the value of one record at a time: the current value, with its null flag and
+// a flag that tells whether it was changed since it was loaded or stored. The table moves it from
+// record to record with LoadRecord and StoreRecord.
+//
+// A value is GetValueSize() bytes in the machine's byte order; for the string kinds a text with a
+// zero byte after it. Operations that take a value take a pointer to that form.
+//
+// Searches go through the index; a field that has none becomes Indexed for good by its first
+// search. They leave the current value as it is.
+class FBL_BaseField : public FBL_IndexedField {
+ public:
+  FBL_BaseField(const FBL_BaseField&) = delete;
+  FBL_BaseField& operator=(const FBL_BaseField&) = delete;
+  virtual ~FBL_BaseField();  // takes itself out of no list: the table does that
+
+  // ---- Who and where
+  const FBL_String& GetName() const { return mProperties->name; }
+  virtual void SetName(const char* name, bool store);
+  u8 GetTypeCode() const { return mProperties->typeCode; }
+  FBL_FieldTable* GetTable() const { return mTable; }
+  FBL_FieldOwner* GetOwner() const { return mOwner; }
+  virtual void SetOwner(FBL_FieldOwner* owner) { mOwner = owner; }
+  FBL_DataBase* GetDataBase() const;  // null before Attach
+  u16 FieldIndex() const;             // position in the table from 1; 0 when absent
+  bool HasTemporaryOwner() const;
+  FBL_BaseField* GetCloneSource() const { return mCloneSource; }  // itself unless cloned
+  FBL_FieldProperties& GetProperties() const { return *mProperties; }
+  FBL_ItemTable* GetItemTable() const;  // null before Attach and for temporary owners
+
+  // Joins the table. With open it also compiles the formula and makes the objects of its files.
+  virtual void Attach(FBL_FieldTable* table, bool open, bool noCompile = false);
+  // Becomes a clone: shares the properties of the source, which must be of the same kind.
+  virtual void CopyProperties(FBL_BaseField& source, FBL_FieldTable* table);
+  virtual void CopyKindProperties(FBL_BaseField& /*source*/) {}
+
+  // ---- The current value
+  RecID GetCurrentRecID() const { return mCurrentRecID; }
+  void SetCurrentRecID(RecID record) { mCurrentRecID = record; }
+  virtual u32 GetValueSize() const = 0;
+  virtual u32 GetMaxTextLength() const = 0;
+  const void* GetValuePointer() const { return mValue; }
+  virtual void SetValue(const void* value);
+  virtual u32 GetValue(void* out) const;  // returns its size
+  virtual bool IsNull() const;            // false for fields that can't be NULL
+  void SetNull(bool isNull) { mIsNull = isNull; }
+  bool HasChanged() const { return mHasChanged; }
+  void SetChanged(bool changed) { mHasChanged = changed; }
+  virtual void SetBlank();  // 0 or empty, NULL where possible, changed
+
+  virtual void AssignFromField(FBL_BaseField& source) = 0;  // converts the source's current value
+
+  // ---- As text; a calculated field computes its value for the current record first
+  virtual char* ValueToText(char* out, u32 size);  // empty for NULL; returns the place of its end
+  virtual std::unique_ptr<FBL_String> GetString(u32 maxLength);  // null for NULL
+  virtual std::unique_ptr<FBL_String> GetXmlString(u32 indent);
+  virtual void SetFromText(const char* text);
+  virtual void SetFromUTF8(FBL_String& text);  // folds the string in place
+  // Reads one value written as text and moves the cursor behind it.
+  virtual FBL_String ParseValueText(const char*& cursor) = 0;
+
+  // ---- Records
+  // Makes the record current and loads its value. With a buffer: copies the record's stored value
+  // there and changes nothing else. Returns the bytes of the value. The base's own pair serves the
+  // kinds whose value file is an array of values of GetValueSize bytes.
+  virtual u32 LoadRecord(RecID record, void* out = nullptr);
+  virtual void StoreRecord(RecID record);
+  virtual bool IsNullRecord(RecID record);  // from the nulls file
+  // A record is being deleted: clears its NULL bit, and frees what the kind keeps for it.
+  virtual void SetNullBit(RecID record);
+
+  // ---- Calculated fields
+  bool IsMethod() const { return (GetFlags() & kIsMethod) != 0; }
+  bool HasMethod() const { return GetMethod() != nullptr; }
+  OBL_Item* GetMethod() const { return mMethod ? mMethod.get() : mProperties->method.get(); }
+  // Computes the value for a record into out; returns false for NULL. A field whose formula needs
+  // itself is NULL. Changes neither the current value nor the current record.
+  virtual bool CalculateMethod(RecID record, void* out) = 0;
+  // Computes the current value and its null flag for the current record, when there is a formula.
+  void UpdateCalculatedValue();
+  bool IsMethodDirty();
+  void SetMethodText(const char* text, bool store, bool compile);
+  void CompileMethod();  // over the fields of its table
+
+  // ---- Changing a stored record: LoadOldValue, IsChanged, then IndexRemove of the old value,
+  // StoreRecord, FreeOldValue and IndexInsert. Deleting one: IndexRemove and SetNullBit, with the
+  // fields as they are stored; reload those that hold changed values before.
+
+  // Keeps the stored value of the current record aside; of a calculated field what its formula
+  // gives now, so that has to be done while the fields it reads hold their old values.
+  virtual void LoadOldValue();
+  virtual bool IsChanged();  // the current value differs from the one kept
+  virtual void FreeOldValue();
+  bool HasOldValue() const { return mHasOldValue; }
+
+  // ---- Flags and properties. With store the change is written to the system items
+  virtual u16 GetFlags() const { return mProperties->flags; }
+  virtual void SetFlag(u16 mask, bool store);  // 344 and nothing changed: values aren't Unique
+  virtual void ClearFlag(u16 mask, bool store);
+  virtual void LoadItems(FBL_ItemTable& items);
+  virtual RecID StoreItems();
+  virtual void DeleteItems();
+  virtual void WriteStructure(FBL_FileStream& stream);
+  virtual void ReadStructure(FBL_FileStream& stream);
+
+  // ---- Searches. A null value means the current one
+  virtual std::unique_ptr<FBL_BitSet> FindValue(const void* value);
+  virtual std::unique_ptr<FBL_ArraySet> FindValueSorted(const void* value);
+  virtual std::unique_ptr<FBL_BitSet> FindRange(const void* low, bool includeLow, const void* high,
+                                                bool includeHigh);
+  virtual std::unique_ptr<FBL_ArraySet> FindRangeSorted(const void* low, bool includeLow,
+                                                        const void* high, bool includeHigh);
+  virtual std::unique_ptr<FBL_BitSet> FindRangeByText(const FBL_String* low, bool includeLow,
+                                                      const FBL_String* high, bool includeHigh) = 0;
+  // The values that begin with a text; null from kinds that are no texts.
+  virtual std::unique_ptr<FBL_BitSet> FindBeginsWith(const char* /*text*/) { return nullptr; }
+  virtual bool ContainsValue(u32* count);  // whether a record holds the current value
+  // For Unique fields: whether a record other than this one holds the current value. Never for
+  // NULL.
+  virtual bool IsTaken(RecID except);
+  virtual std::unique_ptr<FBL_BitSet> FindNulls();
+  std::unique_ptr<FBL_BitSet> FindNotNulls();
+  // Null from kinds that can't answer; 305 for a pattern that is none.
+  virtual std::unique_ptr<FBL_BitSet> FindByPattern(const char*, bool /*caseSensitive*/) {
+    return nullptr;
+  }
+  virtual std::unique_ptr<FBL_BitSet> FindByRegEx(const char*, bool /*caseSensitive*/) {
+    return nullptr;
+  }
+  void SetPendingQuery(std::unique_ptr<FBL_String> text) { mPendingQuery = std::move(text); }
+  const FBL_String* GetPendingQuery() const { return mPendingQuery.get(); }
+  virtual std::unique_ptr<FBL_BitSet> SearchByPendingQuery();  // null when there is none
+  // One leaf of a condition, its negation left aside; null when this kind can't answer it.
+  virtual std::unique_ptr<FBL_BitSet> FindByCondition(const SQL_Condition* node);
+
+  // ---- The index
+  virtual i32 Compare(const void* a, const void* b) const = 0;  // values
+  i32 CompareValue(const void* other) const;  // the current value with another: 1, 0 or -1
+  FBL_SecondaryIndex* GetIndex();  // null when there is none; from now on it asks this field
+  // For a search: makes the field Indexed; null when it has no index then.
+  FBL_SecondaryIndex* GetSearchIndex();
+  void RequireKey() const;     // 326 when the values can't be read
+  virtual void AttachIndex();  // makes the index object of an Indexed field
+  virtual std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool unique);
+  virtual void CreateIndexFile();
+  virtual void DropIndexFile(bool alsoSortHelper);
+  virtual void RebuildIndex();
+  virtual bool EnsureIndexBuilt();  // false when there is no index
+  void FlushIndex();
+  virtual void DefragmentIndex();
+  virtual void IndexInsert(RecID record, bool dropSortHelper);  // the current value
+  virtual void IndexRemove(RecID record, bool clearSortEntry);  // the value kept aside, if any,
+                                                                // else the current one
+  // The place of every record in the order of the values; null for kinds without such an order.
+  // Without build only a map that is still valid.
+  virtual FBL_SM* GetSortHelper(bool build);
+  void DropSortHelper();
+
+  // ---- Files
+  virtual void CreateStorageObjects(u16 position);
+  virtual void CreateNullsFile();
+  virtual void CreateFiles();
+  virtual void DeleteFiles();
+  virtual void SetRecordCount(u32 maxRecID);
+  virtual void OpenFiles();
+  virtual void CloseFiles();
+  virtual void Create();  // the storage of a new field, and its items
+  virtual void Flush();
+  virtual void SetFileIds(u16 position);
+  // Takes over the stored values of a field of another kind; the source's files are deleted once
+  // this field's are complete.
+  virtual void ConvertFrom(FBL_BaseField& source, bool dropSourceIndex);
+  // After ConvertFrom: takes over what else the source has, its place among the system items, its
+  // NULLs, formula, and the flags that this kind allows. The caller puts it in the source's place
+  // in the table, calls AttachIndex and deletes the source.
+  void Replace(FBL_BaseField& source);
+  FBL_DataFile& ChooseContainerFile(bool forBlob);
+
+  // ---- Encryption
+  virtual void InheritEncryption();
+  virtual bool IsEncrypted();
+  virtual void SetEncryption(const FBL_KeyHandle& key);
+  virtual void ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey);
+  virtual void SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use);
+  virtual void ReplaceCiphers(const FBL_CipherHandle& oldDecryptor,
+                              const FBL_CipherHandle& newEncryptor,
+                              const FBL_CipherHandle& newDecryptor);
+  virtual FBL_CipherHandle GetEncryptor() const;
+  virtual FBL_CipherHandle GetDecryptor() const;
+
+  // ---- The diagnosis report: true when nothing was found
+  virtual bool Diagnose(FBL_String& report, bool verbose);
+  virtual bool DiagnoseEmpty(FBL_String& details, bool verbose);
+  virtual bool DiagnoseRecords(FBL_String& details, bool verbose);
+
+  // ---- For the index
+  u32 GetKeyLength(const void* key) const override;
+  u32 GetMaxKeyLength() const override;
+  i32 CompareKeys(const void* a, const void* b) const override { return Compare(a, b); }
+  u16 GetBucketCount() const override = 0;
+  u8 GetBucket(const void* key) const override = 0;
+  void SwapKey(void* key, bool toMachine) const override;
+  FBL_DataBase& GetIndexDataBase() const override;
+  FBL_DataBaseFile& GetRecordFile() const override;
+  FBL_CipherHandle GetIndexEncryptor() const override { return GetEncryptor(); }
+  FBL_CipherHandle GetIndexDecryptor() const override { return GetDecryptor(); }
+  FBL_String GetIndexName() const override;
+  void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task) override;
+  void OnIndexDeleted() override { DropSortHelper(); }
+
+ protected:
+  // A null name makes a field without properties, which CopyProperties must give it.
+  FBL_BaseField(const char* name, u8 typeCode, u16 flags);
+
+  // Kinds tell where they keep their current value.
+  void SetValueStorage(void* value) { mValue = static_cast<u8*>(value); }
+
+  // Turns a stored value of the other byte order into one of this machine, or back, in place.
+  virtual void SwapBytes(void* /*value*/, u32 /*size*/, bool /*toMachine*/) const {}
+
+  // The keys under which a value enters the index: itself, unless the kind says otherwise. None for
+  // values that are only to be counted.
+  virtual void MakeKeys(RecID record, const void* value, FBL_KeyList& keys);
+
+  // The one key that a search looks for, or a bound of it.
+  virtual void MakeSearchKey(const void* value, FBL_KeyList& keys);
+
+  // For CalculateMethod: hands the formula to compute(OBL_Item&), which writes to out. False, and
+  // GetValueSize zero bytes in out, when the result is NULL, there is no formula, or this is it.
+  template <class F>
+  bool Evaluate(void* out, F&& compute);
+
+  void StoreNullBit(RecID record);  // the current null flag, when there is a nulls file
+
+  // Whether changed properties can be written to the system items now.
+  bool MayStoreItems() const;
+
+  // The number that the field's files carry: its position in its table, for clones that are in none
+  // that of their source.
+  u16 GetFilePosition() const;
+
+  // Not created yet; for kinds that build the map for sorting themselves.
+  std::unique_ptr<FBL_SM> MakeSortMap(u32 entryCount, u16 position) const;
+
+  FBL_Handle<FBL_FieldProperties> mProperties;
+  FBL_FieldTable* mTable = nullptr;
+  FBL_FieldOwner* mOwner = nullptr;
+  RecID mCurrentRecID = 0;
+  u8* mValue = nullptr;
+  bool mIsNull = true;
+  bool mHasChanged = false;
+  std::vector<u8> mOldValue;
+  bool mHasOldValue = false;
+  bool mIsOldNull = true;
+  std::unique_ptr<FBL_String> mPendingQuery;
+  FBL_BaseField* mCloneSource = this;
+  std::unique_ptr<OBL_Item> mMethod;  // of an inherited field, over those that stand beside it
+
+ private:
+  friend class FBL_FieldState;
+  friend class FBL_ValueScan;
+
+  // Marks a formula as being computed for a scope.
+  class EvaluationMark {
+   public:
+    explicit EvaluationMark(FBL_FieldProperties& properties) : mFlag(properties.isEvaluating) {
+      mFlag = true;
+    }
+    EvaluationMark(const EvaluationMark&) = delete;
+    EvaluationMark& operator=(const EvaluationMark&) = delete;
+    ~EvaluationMark() { mFlag = false; }
+
+   private:
+    bool& mFlag;
+  };
+
+  void StoreFlagItems(u16 mask, i32 value);
+
+  void BuildIndexForFlags(u16 added);
+  void AddNullsFile();
+
+  void MakeCurrentKeys(RecID record, FBL_KeyList& keys);
+  FBL_SM* GetSortMap();
+  std::unique_ptr<FBL_SM> BuildSortMap(FBL_SecondaryIndex& index);
+
+  void MakeConvertedFiles(FBL_BaseField& source);
+  void CopyValues(FBL_BaseField& source);
+  void CheckConvertedValuesUnique(FBL_BaseField& source);
+  void SwitchFiles(FBL_BaseField& source);
+  void ForgetFiles();
+
+  u16 mFilePosition = 0;    // while it takes over another field's values
+  u16 mSecondFileKind = 0;  // that of its second file when that is done
+};
+
+template <class F>
+bool FBL_BaseField::Evaluate(void* out, F&& compute) {
+  FBL_FieldProperties& properties = *mProperties;
+  OBL_Item* const method = GetMethod();
+  if (method && !properties.isEvaluating) {
+    const EvaluationMark mark(properties);
+    compute(*method);
+    if (!method->IsNull()) return true;
+  }
+  std::memset(out, 0, GetValueSize());
+  return false;
+}
+
+// Puts a field's record, value, null and changed state back at the end of a scope. For work that
+// has to visit other records through the field. Not for the BLOB kinds, which forget an unsaved
+// value when they move: a clone can move instead.
+class FBL_FieldState {
+ public:
+  explicit FBL_FieldState(FBL_BaseField& field);
+  FBL_FieldState(const FBL_FieldState&) = delete;
+  FBL_FieldState& operator=(const FBL_FieldState&) = delete;
+  ~FBL_FieldState();
+
+ private:
+  FBL_BaseField& mField;
+  RecID mRecord;
+  bool mIsNull;
+  bool mHasChanged;
+  std::vector<u8> mValue;
+};

@@ -1,0 +1,114 @@
+#include <vector>
+
+#include "base/error.h"
+#include "field/base_field.h"
+#include "field/field_items.h"
+
+// The value file, the second file and the index are enciphered, the NULL marks and the map for
+// sorting are not. Kinds whose values lie elsewhere say so.
+
+FBL_CipherHandle FBL_BaseField::GetEncryptor() const {
+  const FBL_EmbededFile* const file = mProperties->valueFile.get();
+  return file ? file->GetWriteCipher() : nullptr;
+}
+
+FBL_CipherHandle FBL_BaseField::GetDecryptor() const {
+  const FBL_EmbededFile* const file = mProperties->valueFile.get();
+  return file ? file->GetReadCipher() : nullptr;
+}
+
+void FBL_BaseField::InheritEncryption() {
+  if (!mOwner || GetEncryptor()) return;
+  const FBL_CipherHandle encryptor = mOwner->GetEncryptor();
+  if (!encryptor) return;
+  SetCipher(encryptor, FBL_EmbededFile::kEncryptor);
+  SetCipher(mOwner->GetDecryptor(), FBL_EmbededFile::kDecryptor);
+}
+
+bool FBL_BaseField::IsEncrypted() {
+  if (GetEncryptor()) return true;
+  FBL_ItemTable* const items = GetItemTable();
+  return items && mProperties->itemRow != 0 &&
+         items->GetItemInt(mProperties->itemRow, kItemEncrypted) != 0;
+}
+
+void FBL_BaseField::SetEncryption(const FBL_KeyHandle& key) {
+  const FBL_DataBase* const database = GetDataBase();
+  if (!database || !database->IsOpen()) throw xFBL_DatabaseIsNotOpened();
+  const FBL_CipherHandle encryptor = CreateCipher(kBlowfish, key, false);
+  if (!encryptor || !IsEncrypted()) throw xFBL_WrongEncryptionKey();
+
+  // A field without an example has the key of its owner.
+  FBL_ItemTable* const items = GetItemTable();
+  const FBL_String example = items && mProperties->itemRow != 0
+                                 ? items->GetItemValue(mProperties->itemRow, kItemEncryptedExample)
+                                 : FBL_String();
+  const FBL_CipherHandle ownersKey = mOwner ? mOwner->GetEncryptor() : nullptr;
+  const bool isRight = !example.IsEmpty() ? example == encryptor->GetCheckText()
+                                          : !ownersKey || AreSameCipher(encryptor, ownersKey);
+  if (!isRight) throw xFBL_WrongEncryptionKey();
+
+  SetCipher(encryptor, FBL_EmbededFile::kEncryptor);
+  SetCipher(CreateCipher(kBlowfish, key, true), FBL_EmbededFile::kDecryptor);
+  CloseFiles();
+  OpenFiles();
+}
+
+void FBL_BaseField::ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey) {
+  const FBL_CipherHandle current = GetDecryptor();
+  if (IsEncrypted() &&
+      (!current || !AreSameCipher(current, CreateCipher(kBlowfish, oldKey, true)))) {
+    throw xFBL_WrongEncryptionKey();
+  }
+  const FBL_CipherHandle encryptor = CreateCipher(kBlowfish, newKey, false);
+  ReplaceCiphers(current, encryptor, CreateCipher(kBlowfish, newKey, true));
+
+  if (!MayStoreItems()) return;
+  FBL_ItemTable& items = *GetItemTable();
+  items.SetIntValue(mProperties->itemRow, kItemEncrypted, encryptor ? 1 : 0);
+  const bool isOwn = encryptor && !(mOwner && AreSameCipher(encryptor, mOwner->GetEncryptor()));
+  if (isOwn || items.FindItem(mProperties->itemRow, kItemEncryptedExample) != 0) {
+    items.SetValue(mProperties->itemRow, kItemEncryptedExample,
+                   isOwn ? encryptor->GetCheckText().CString() : "");
+  }
+  if (mOwner) mOwner->Flush();
+}
+
+void FBL_BaseField::SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use) {
+  FBL_FieldProperties& properties = *mProperties;
+  if (properties.valueFile) properties.valueFile->SetCipher(cipher, use);
+  if (properties.secondFile) properties.secondFile->SetCipher(cipher, use);
+  if (properties.index) GetIndex()->SetCipher(cipher, use);
+}
+
+void FBL_BaseField::ReplaceCiphers(const FBL_CipherHandle& oldDecryptor,
+                                   const FBL_CipherHandle& newEncryptor,
+                                   const FBL_CipherHandle& newDecryptor) {
+  FBL_FieldProperties& properties = *mProperties;
+  const FBL_CipherHandle encryptor = GetEncryptor();
+  const FBL_CipherHandle decryptor = GetDecryptor();
+  if (!AreSameCipher(decryptor, oldDecryptor)) return;
+
+  std::vector<FBL_EmbededFile*> done;
+  try {
+    for (FBL_EmbededFile* const file : {properties.valueFile.get(), properties.secondFile.get()}) {
+      if (!file) continue;
+      file->ChangeCipher(decryptor, newEncryptor, newDecryptor);
+      done.push_back(file);
+    }
+  } catch (...) {
+    for (FBL_EmbededFile* const file : done) {
+      file->ChangeCipher(newDecryptor, encryptor, decryptor);
+    }
+    throw;
+  }
+  FBL_SecondaryIndex* const index = GetIndex();
+  if (!index) return;
+  try {
+    index->ChangeCipher(decryptor, newEncryptor, newDecryptor);
+  } catch (const xFBL_Exception&) {  // then it builds itself anew
+    index->Delete();
+    index->SetCipher(newEncryptor, FBL_EmbededFile::kEncryptor);
+    index->SetCipher(newDecryptor, FBL_EmbededFile::kDecryptor);
+  }
+}

@@ -1,0 +1,224 @@
+// Flags and what follows from them, and the stored descriptions of a field: its items, and its part
+// of the structure stream of old databases:
+//
+//   name (u32 length and the characters), u8 type code, u16 flags, the formula as a text when the
+//   flags have IsMethod; then what the kind adds
+#include <algorithm>
+
+#include "base/error.h"
+#include "field/base_field.h"
+#include "field/field_items.h"
+
+namespace {
+
+constexpr u16 kFirstWithMethodText = 384;  // the format whose streams hold formulas
+
+struct FlagItem {
+  u16 flag;
+  FBL_FieldItem item;
+};
+constexpr FlagItem kFlagItems[] = {
+    {kIndexed, kItemIndexed},      {kUnique, kItemUnique},         {kNullable, kItemNullable},
+    {kIndexByWords, kItemByWords}, {kCompressed, kItemCompressed},
+};
+
+// An index file that steps aside for a new one: deleted in the end, or put back.
+class IndexAside {
+ public:
+  explicit IndexAside(std::unique_ptr<FBL_SecondaryIndex>& slot)
+      : mSlot(slot), mIndex(std::move(slot)) {
+    if (!mIndex) return;
+    mId = mIndex->GetId();
+    FBL_FileId aside = mId;
+    aside.kind |= 0x8000;  // so that a crash leaves no index, which then is built anew
+    FBL_EmbededFile(mIndex->GetContainer(), aside).Delete();
+    mIndex->ChangeId(aside);
+  }
+  IndexAside(const IndexAside&) = delete;
+  IndexAside& operator=(const IndexAside&) = delete;
+  ~IndexAside() {
+    if (!mIndex) return;
+    try {
+      if (mSlot) mSlot->Delete();
+      mIndex->ChangeId(mId);
+    } catch (...) {
+      // Then the index is built anew when it is next used.
+    }
+    mSlot = std::move(mIndex);
+  }
+
+  void Delete() {
+    if (mIndex) mIndex->Delete();
+    mIndex = nullptr;
+  }
+
+ private:
+  std::unique_ptr<FBL_SecondaryIndex>& mSlot;
+  std::unique_ptr<FBL_SecondaryIndex> mIndex;
+  FBL_FileId mId;
+};
+
+}  // namespace
+
+// ---- Flags
+
+void FBL_BaseField::SetFlag(u16 mask, bool store) {
+  if (!mProperties || (mask & ~mProperties->flags) == 0) return;
+  if (mask & kUnique) mask |= kIndexed | kUniqueMark;
+  const u16 before = mProperties->flags;
+  const u16 added = mask & ~before;
+  mProperties->flags |= mask;
+  try {
+    BuildIndexForFlags(added);
+    if (added & kNullable) AddNullsFile();
+  } catch (...) {
+    mProperties->flags = before;
+    throw;
+  }
+  if (store) StoreFlagItems(mask, 1);
+}
+
+// A unique index has to be built first, since the values may not be unique. Until that is known the
+// old index stays.
+void FBL_BaseField::BuildIndexForFlags(u16 added) {
+  if (!mTable) return;
+  std::unique_ptr<FBL_SecondaryIndex>& index = mProperties->index;
+  if (index && !(added & kUnique)) return;
+
+  const bool isTableOpen = GetRecordFile().IsOpen();
+  if (isTableOpen) RequireKey();
+  GetIndex();  // from now on it asks this field
+  IndexAside old(index);
+  AttachIndex();
+  try {
+    if (index && (added & kIndexed)) index->Delete();  // left over from somewhere
+    if (index && isTableOpen) GetIndex()->Build();
+  } catch (...) {
+    if (added & kIndexed) {
+      DropIndexFile(true);
+      index = nullptr;
+    }
+    throw;
+  }
+  old.Delete();
+}
+
+void FBL_BaseField::AddNullsFile() {
+  CreateNullsFile();
+  FBL_BitSetFile* const nulls = mProperties->nullsFile.get();
+  if (!nulls || !GetRecordFile().Exists()) return;
+  nulls->Delete();  // no record is NULL yet
+  nulls->Create();
+  if (!GetRecordFile().IsOpen()) return;
+  nulls->Open();
+  if (const RecID highest = GetRecordFile().maxRecID; highest != 0) nulls->SetBitCount(highest);
+}
+
+void FBL_BaseField::ClearFlag(u16 mask, bool store) {
+  if (!mProperties) return;
+  FBL_FieldProperties& properties = *mProperties;
+  const u16 removed = mask & properties.flags;
+  if (removed == 0) return;
+  properties.flags &= ~mask;
+
+  if (properties.index && (removed & (kUnique | kIndexed))) {
+    DropIndexFile(true);
+    properties.index = nullptr;
+    AttachIndex();
+    if (properties.index && GetRecordFile().IsOpen()) GetIndex()->Build();
+  }
+  if ((removed & kNullable) && properties.nullsFile) {
+    properties.nullsFile->Delete();
+    properties.nullsFile = nullptr;
+    DropIndexFile(true);  // the values that were NULL need keys now
+    if (mOwner) mOwner->DropDependentMethodIndexes(this);
+  }
+  if (store) StoreFlagItems(mask, 0);
+}
+
+bool FBL_BaseField::MayStoreItems() const {
+  return GetItemTable() && mProperties->itemRow != 0 && !mTable->GetDataBase().IsReadOnly();
+}
+
+void FBL_BaseField::StoreFlagItems(u16 mask, i32 value) {
+  if (!MayStoreItems()) return;
+  for (const auto& [flag, item] : kFlagItems) {
+    if (mask & flag) GetItemTable()->SetIntValue(mProperties->itemRow, item, value);
+  }
+  if (mOwner) mOwner->Flush();
+}
+
+void FBL_BaseField::SetName(const char* name, bool store) {
+  if (!name) return;
+  // Formulas know it by its name.
+  FBL_FieldOwner* const owner = mTable ? mOwner : nullptr;
+  if (owner) owner->DropDependentMethodIndexes(this);
+  mProperties->name = name;
+  if (owner) {
+    owner->RecompileMethodFields();
+    owner->DropDependentMethodIndexes(this);
+  }
+  if (!store || !MayStoreItems()) return;
+  GetItemTable()->SetValue(mProperties->itemRow, kItemFieldName, name);
+  if (mOwner) mOwner->Flush();
+}
+
+// ---- Items
+
+void FBL_BaseField::LoadItems(FBL_ItemTable& items) {
+  const RecID row = mProperties->itemRow;
+  for (const auto& [flag, item] : kFlagItems) {
+    if (items.GetItemInt(row, item) != 0) mProperties->flags |= flag;
+  }
+  if (items.GetItemInt(row, kItemMethod) != 0) {
+    const FBL_String formula = items.GetTextValue(items.FindItem(row, kItemMethodText));
+    SetMethodText(formula.CString(), false, false);
+  }
+}
+
+RecID FBL_BaseField::StoreItems() {
+  FBL_ItemTable* const items = GetItemTable();
+  if (!items) return 0;
+  RecID& row = mProperties->itemRow;
+  if (row == 0) row = items->AddItem(mOwner ? mOwner->GetItemRow() : 0, kItemOfField);
+  items->SetValue(row, kItemFieldName, GetName().CString());
+  items->SetIntValue(row, kItemType, GetTypeCode());
+  const FBL_CipherHandle encryptor = GetEncryptor();
+  items->SetIntValue(row, kItemEncrypted, encryptor ? 1 : 0);
+  if (encryptor && !(mOwner && AreSameCipher(encryptor, mOwner->GetEncryptor()))) {
+    items->SetValue(row, kItemEncryptedExample, encryptor->GetCheckText().CString());
+  }
+  for (const auto& [flag, item] : kFlagItems) {
+    items->SetIntValue(row, item, (mProperties->flags & flag) != 0);
+  }
+  items->SetIntValue(row, kItemMethod, IsMethod());
+  const FBL_String* const formula = mProperties->methodText.get();
+  items->SetTextValue(row, kItemMethodText, formula ? formula->CString() : nullptr);
+  return row;
+}
+
+void FBL_BaseField::DeleteItems() {
+  if (!MayStoreItems()) return;
+  GetItemTable()->DeleteItem(mProperties->itemRow);
+  mProperties->itemRow = 0;
+}
+
+// ---- The structure stream
+
+void FBL_BaseField::WriteStructure(FBL_FileStream& stream) {
+  stream.WriteString(GetName().CString());
+  stream.WriteU8(GetTypeCode());
+  stream.WriteU16(mProperties->flags);
+  if (!IsMethod()) return;
+  const FBL_String* const formula = mProperties->methodText.get();
+  stream.WriteString(formula ? formula->CString() : "");
+}
+
+// The name and the type code have been read: they told what to make.
+void FBL_BaseField::ReadStructure(FBL_FileStream& stream) {
+  mProperties->flags = stream.ReadU16();
+  if (!IsMethod() || LoadingFormatVersion < kFirstWithMethodText) return;
+  FBL_String formula;
+  stream.ReadString(formula);
+  SetMethodText(formula.CString(), false, false);
+}

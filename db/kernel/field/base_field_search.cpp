@@ -1,0 +1,165 @@
+#include "base/error.h"
+#include "field/base_field.h"
+#include "field/query_parser.h"
+#include "field/value_scan.h"
+
+// An index made of what can't be read would stay.
+void FBL_BaseField::RequireKey() const {
+  if (mOwner) mOwner->RequireKey();
+}
+
+FBL_SecondaryIndex* FBL_BaseField::GetSearchIndex() {
+  RequireKey();
+  if (!(mProperties->flags & kIndexed)) SetFlag(kIndexed, true);
+  AttachIndex();
+  return GetIndex();
+}
+
+// ---- Values
+
+std::unique_ptr<FBL_BitSet> FBL_BaseField::FindValue(const void* value) {
+  if (!value) value = mValue;
+  return FindRange(value, true, value, true);
+}
+
+std::unique_ptr<FBL_ArraySet> FBL_BaseField::FindValueSorted(const void* value) {
+  if (!value) value = mValue;
+  return FindRangeSorted(value, true, value, true);
+}
+
+namespace {
+
+// The key of a bound that may be missing.
+const void* FirstKey(FBL_KeyList& keys) {
+  return keys.Count() != 0 ? keys.Keys().front() : nullptr;
+}
+
+}  // namespace
+
+std::unique_ptr<FBL_BitSet> FBL_BaseField::FindRange(const void* low, bool includeLow,
+                                                     const void* high, bool includeHigh) {
+  FBL_SecondaryIndex* const index = GetSearchIndex();
+  if (!index) return mTable ? mTable->MakeEmptySet() : std::make_unique<FBL_BitSet>(0);
+  FBL_KeyList lowKey, highKey;
+  if (low) MakeSearchKey(low, lowKey);
+  if (high) MakeSearchKey(high, highKey);
+  return index->FindRange(FirstKey(lowKey), includeLow, FirstKey(highKey), includeHigh);
+}
+
+std::unique_ptr<FBL_ArraySet> FBL_BaseField::FindRangeSorted(const void* low, bool includeLow,
+                                                             const void* high, bool includeHigh) {
+  FBL_SecondaryIndex* const index = GetSearchIndex();
+  if (!index) return std::make_unique<FBL_ArraySet>();
+  FBL_KeyList lowKey, highKey;
+  if (low) MakeSearchKey(low, lowKey);
+  if (high) MakeSearchKey(high, highKey);
+  return index->FindRangeSorted(FirstKey(lowKey), includeLow, FirstKey(highKey), includeHigh);
+}
+
+bool FBL_BaseField::ContainsValue(u32* count) {
+  if (count) *count = 0;
+  FBL_SecondaryIndex* const index = GetSearchIndex();
+  UpdateCalculatedValue();
+  if (!index || IsNull()) return false;
+  FBL_KeyList key;
+  MakeSearchKey(mValue, key);
+  return key.Count() != 0 && index->ContainsValue(FirstKey(key), count);
+}
+
+bool FBL_BaseField::IsTaken(RecID except) {
+  if (!(GetFlags() & kUnique)) return false;
+  FBL_SecondaryIndex* const index = GetSearchIndex();
+  if (!index) return false;
+  FBL_KeyList keys;
+  MakeCurrentKeys(mCurrentRecID, keys);
+  for (const void* const key : keys.Keys()) {
+    const RecID holder = index->FindRecord(key);
+    if (holder != 0 && holder != except) return true;
+  }
+  return false;
+}
+
+// ---- NULLs
+
+std::unique_ptr<FBL_BitSet> FBL_BaseField::FindNulls() {
+  if (!mTable) return std::make_unique<FBL_BitSet>(0);
+  const RecID highest = GetRecordFile().maxRecID;
+  if (HasMethod() && (GetFlags() & kNullable)) {
+    // What a formula gives can have changed since the NULL marks were written.
+    auto nulls = mTable->MakeEmptySet();
+    const auto records = mTable->GetAllRecords();
+    FBL_ValueScan scan(*this);
+    for (RecID record = records->NextItem(0); record != 0; record = records->NextItem(record)) {
+      scan.Read(record);
+      if (scan.IsNull()) nulls->Add(record);
+    }
+    return nulls;
+  }
+  FBL_BitSetFile* const file = mProperties->nullsFile.get();
+  if (!file) return mTable->MakeEmptySet();
+  auto nulls = file->ToBitSet();
+  nulls->SetBitCount(highest);
+  return nulls;
+}
+
+std::unique_ptr<FBL_BitSet> FBL_BaseField::FindNotNulls() {
+  auto records = FindNulls();
+  records->Invert();
+  if (mTable) records->AndWith(*mTable->GetAllRecords());
+  return records;
+}
+
+// ---- Queries and conditions
+
+std::unique_ptr<FBL_BitSet> FBL_BaseField::SearchByPendingQuery() {
+  if (!mPendingQuery) return nullptr;
+  struct Clear {
+    explicit Clear(FBL_BaseField& field) : field(field) {}
+    ~Clear() { field.SetPendingQuery(nullptr); }
+    FBL_BaseField& field;
+  } const clear(*this);
+  return FBL_QueryParser(*this).Run();
+}
+
+std::unique_ptr<FBL_BitSet> FBL_BaseField::FindByCondition(const SQL_Condition* node) {
+  if (!node) return nullptr;
+  const FBL_String* const value = &node->value;
+  const bool caseSensitive = node->flag != 0;
+  switch (node->op) {
+    case SQL_Condition::kEqual:
+      return FindRangeByText(value, true, value, true);
+    case SQL_Condition::kLess:
+      return FindRangeByText(nullptr, false, value, false);
+    case SQL_Condition::kGreater:
+      return FindRangeByText(value, false, nullptr, false);
+    case SQL_Condition::kLessOrEqual:
+      return FindRangeByText(nullptr, false, value, true);
+    case SQL_Condition::kGreaterOrEqual:
+      return FindRangeByText(value, true, nullptr, false);
+    case SQL_Condition::kNotEqual: {
+      auto others = FindRangeByText(value, true, value, true);
+      if (!others || !mTable) return others;
+      others->Invert();
+      others->AndWith(*mTable->GetAllRecords());
+      return others;
+    }
+    case SQL_Condition::kPattern:
+      return FindByPattern(value->CString(), caseSensitive);
+    case SQL_Condition::kRegEx:
+      return FindByRegEx(value->CString(), caseSensitive);
+    case SQL_Condition::kIsNull:
+      return FindNulls();
+    case SQL_Condition::kIsNotNull:
+      return FindNotNulls();
+    case SQL_Condition::kBeginsWith: {
+      const u8 type = GetTypeCode();
+      const bool isText = type == kTypeString || type == kTypeVarChar || type == kTypeText;
+      return isText ? FindBeginsWith(value->CString()) : nullptr;
+    }
+    case SQL_Condition::kNone:
+    case SQL_Condition::kAnd:
+    case SQL_Condition::kOr:
+      break;
+  }
+  return nullptr;
+}

@@ -1,0 +1,182 @@
+#include "field/numeric_field.h"
+
+#include <cmath>
+
+#include "base/byte_order.h"
+#include "field/number_conversion.h"
+
+namespace {
+
+struct Kind {
+  u8 typeCode;
+  u32 maxTextLength;
+  u16 bucketCount;  // of the index: stored indexes depend on it
+};
+
+template <class T>
+constexpr Kind kKind{};
+template <>
+constexpr Kind kKind<u8>{kTypeByte, 3, 256};
+template <>
+constexpr Kind kKind<i16>{kTypeShort, 6, 256};
+template <>
+constexpr Kind kKind<u16>{kTypeUShort, 5, 256};
+template <>
+constexpr Kind kKind<FBL_Medium<i32>>{kTypeMedium, 8, 256};
+template <>
+constexpr Kind kKind<FBL_Medium<u32>>{kTypeUMedium, 8, 256};
+template <>
+constexpr Kind kKind<i32>{kTypeLong, 11, 256};
+template <>
+constexpr Kind kKind<u32>{kTypeULong, 10, 256};
+template <>
+constexpr Kind kKind<i64>{kTypeLLong, 20, 0};
+template <>
+constexpr Kind kKind<u64>{kTypeULLong, 20, 0};
+template <>
+constexpr Kind kKind<float>{kTypeFloat, 20, 1};
+template <>
+constexpr Kind kKind<double>{kTypeDouble, 50, 1};
+
+static_assert(sizeof(FBL_Medium<i32>) == 3);
+
+}  // namespace
+
+template <class T>
+FBL_NumericField<T>::FBL_NumericField(const char* name, u16 flags)
+    : FBL_NumericField(name, kKind<T>.typeCode, flags) {}
+
+template <class T>
+FBL_NumericField<T>::FBL_NumericField(const char* name, u8 typeCode, u16 flags)
+    : FBL_BaseField(name, typeCode, flags | kValueFile) {
+  SetValueStorage(&mNumber);
+}
+
+// ---- The current value
+
+template <class T>
+u32 FBL_NumericField<T>::GetMaxTextLength() const {
+  return kKind<T>.maxTextLength;
+}
+
+template <class T>
+void FBL_NumericField<T>::AssignFromField(FBL_BaseField& source) {
+  source.UpdateCalculatedValue();
+  if (source.IsNull()) return SetBlank();
+  mNumber = ConvertToNumber<T>(source).value_or(T{});
+  mIsNull = false;
+  mHasChanged = true;
+}
+
+template <class T>
+FBL_String FBL_NumericField<T>::ParseValueText(const char*& cursor) {
+  u32 consumed = 0;
+  const T number = ReadNumber<T>(cursor, &consumed);
+  cursor += consumed;
+  FBL_String text;
+  if constexpr (std::is_floating_point_v<T>) {
+    text.AssignDouble(number);
+  } else if constexpr (std::is_same_v<T, u64>) {
+    text.AssignULLong(number);
+  } else {
+    text.AssignLLong(number);
+  }
+  return text;
+}
+
+template <class T>
+bool FBL_NumericField<T>::CalculateMethod(RecID record, void* out) {
+  return Evaluate(out, [&](OBL_Item& item) {
+    if constexpr (std::is_floating_point_v<T>) {
+      Store<T>(out, static_cast<T>(item.GetDouble(record)));
+    } else if constexpr (sizeof(T) == 8 || std::is_same_v<T, u32>) {
+      Store<T>(out, static_cast<T>(item.GetLLong(record)));
+    } else {
+      Store<T>(out, static_cast<T>(item.GetLong(record)));
+    }
+  });
+}
+
+template <class T>
+void FBL_NumericField<T>::SwapBytes(void* value, u32 /*size*/, bool /*toMachine*/) const {
+  if constexpr (sizeof(T) == 2) SwapBytes2(value);
+  if constexpr (sizeof(T) == 4) SwapBytes4(value);
+  if constexpr (sizeof(T) == 8) SwapBytes8(value);
+}
+
+// ---- Searches and the index
+
+template <class T>
+T FBL_NumericField<T>::ReadBound(const FBL_String& text) const {
+  return ReadNumber<T>(text);
+}
+
+template <class T>
+std::unique_ptr<FBL_BitSet> FBL_NumericField<T>::FindRangeByText(const FBL_String* low,
+                                                                 bool includeLow,
+                                                                 const FBL_String* high,
+                                                                 bool includeHigh) {
+  const T lowNumber = low ? ReadBound(*low) : T{};
+  const T highNumber = high ? ReadBound(*high) : T{};
+  return FindRange(low ? &lowNumber : nullptr, includeLow, high ? &highNumber : nullptr,
+                   includeHigh);
+}
+
+template <class T>
+i32 FBL_NumericField<T>::Compare(const void* a, const void* b) const {
+  const T first = Load<T>(a);
+  const T second = Load<T>(b);
+  if (first > second) return 1;
+  return first == second ? 0 : -1;
+}
+
+// An index needs an order in which every key has a place.
+template <class T>
+i32 FBL_NumericField<T>::CompareKeys(const void* a, const void* b) const {
+  const T first = Load<T>(a);
+  const T second = Load<T>(b);
+  if constexpr (std::is_floating_point_v<T>) {
+    if (std::isnan(first) || std::isnan(second)) return std::isnan(second) - std::isnan(first);
+  }
+  return (first > second) - (first < second);
+}
+
+// The index of bytes holds no keys: each has a bucket of its own.
+template <class T>
+std::unique_ptr<FBL_SecondaryIndex> FBL_NumericField<T>::CreateIndexObject(bool unique) {
+  if constexpr (sizeof(T) == 1) {
+    return std::make_unique<FBL_SecondaryIndex>(FBL_SecondaryIndex::Kind::kByte, unique,
+                                                GetFilePosition(), *this);
+  } else {
+    return FBL_BaseField::CreateIndexObject(unique);
+  }
+}
+
+template <class T>
+u16 FBL_NumericField<T>::GetBucketCount() const {
+  return kKind<T>.bucketCount;
+}
+
+// The highest byte, moved so that negative numbers come first.
+template <class T>
+u8 FBL_NumericField<T>::GetBucket(const void* key) const {
+  if constexpr (kKind<T>.bucketCount != 256 || std::is_same_v<T, FBL_Medium<u32>>) {
+    return 0;  // stored indexes have all numbers of UMedium fields in their first bucket
+  } else {
+    constexpr bool kIsSigned = !(T(-1) > T(0));
+    const u8 highest = static_cast<const u8*>(key)[sizeof(T) - 1];
+    return static_cast<u8>(highest + (kIsSigned ? 0x80 : 0));
+  }
+}
+
+template class FBL_NumericField<u8>;
+template class FBL_NumericField<i16>;
+template class FBL_NumericField<u16>;
+template class FBL_NumericField<FBL_Medium<i32>>;
+template class FBL_NumericField<FBL_Medium<u32>>;
+template class FBL_NumericField<i32>;
+template class FBL_NumericField<u32>;
+template class FBL_NumericField<i64>;
+template class FBL_NumericField<u64>;
+template class FBL_NumericField<float>;
+template class FBL_NumericField<double>;

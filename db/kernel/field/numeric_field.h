@@ -1,0 +1,79 @@
+// Numbers of a fixed width: one kind of field for each type.
+#pragma once
+
+#include "field/base_field.h"
+
+// A number of three bytes, which lie least significant first in every database.
+template <class Wide>
+class FBL_Medium {
+ public:
+  constexpr FBL_Medium() = default;
+  constexpr FBL_Medium(Wide value)
+      : mBytes{static_cast<u8>(value), static_cast<u8>(value >> 8), static_cast<u8>(value >> 16)} {}
+  constexpr operator Wide() const {
+    const u32 value = mBytes[0] | mBytes[1] << 8 | u32{mBytes[2]} << 16;
+    return static_cast<Wide>(value << 8) >> 8;  // extends the sign of a signed one
+  }
+
+ private:
+  u8 mBytes[3] = {};
+};
+
+// Texts are read without errors: what is no number is 0, what doesn't fit is cut to the width, as
+// are numbers of other kinds that are taken over.
+//
+// Subclasses give another type code to numbers that mean something else.
+template <class T>
+class FBL_NumericField : public FBL_BaseField {
+ public:
+  FBL_NumericField(const char* name, u16 flags);
+
+  u32 GetValueSize() const override { return sizeof(T); }
+  u32 GetMaxTextLength() const override;
+  void AssignFromField(FBL_BaseField& source) override;
+  FBL_String ParseValueText(const char*& cursor) override;
+  bool CalculateMethod(RecID record, void* out) override;
+  std::unique_ptr<FBL_BitSet> FindRangeByText(const FBL_String* low, bool includeLow,
+                                              const FBL_String* high, bool includeHigh) override;
+
+  i32 Compare(const void* a, const void* b) const override;  // -1 when one is a NaN
+  std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool unique) override;
+
+  i32 CompareKeys(const void* a, const void* b) const override;  // a NaN is the smallest number
+  u16 GetBucketCount() const override;
+  u8 GetBucket(const void* key) const override;
+
+ protected:
+  FBL_NumericField(const char* name, u8 typeCode, u16 flags);
+
+  void SwapBytes(void* value, u32 size, bool toMachine) const override;
+
+  // The bound of a search that a text names.
+  virtual T ReadBound(const FBL_String& text) const;
+
+  T mNumber{};  // the current value
+};
+
+extern template class FBL_NumericField<u8>;
+extern template class FBL_NumericField<i16>;
+extern template class FBL_NumericField<u16>;
+extern template class FBL_NumericField<FBL_Medium<i32>>;
+extern template class FBL_NumericField<FBL_Medium<u32>>;
+extern template class FBL_NumericField<i32>;
+extern template class FBL_NumericField<u32>;
+extern template class FBL_NumericField<i64>;
+extern template class FBL_NumericField<u64>;
+extern template class FBL_NumericField<float>;
+extern template class FBL_NumericField<double>;
+
+using BF_BYTE = FBL_NumericField<u8>;
+using BF_SHORT = FBL_NumericField<i16>;
+using BF_USHORT = FBL_NumericField<u16>;
+using BF_Medium = FBL_NumericField<FBL_Medium<i32>>;
+using BF_UMedium = FBL_NumericField<FBL_Medium<u32>>;
+using BF_LONG = FBL_NumericField<i32>;
+using BF_ULONG = FBL_NumericField<u32>;
+using BF_LLong = FBL_NumericField<i64>;
+using BF_ULLong = FBL_NumericField<u64>;
+using BF_FLOAT = FBL_NumericField<float>;
+using BF_DOUBLE = FBL_NumericField<double>;

@@ -1,0 +1,371 @@
+// The value file holds GetMaxLength + 1 bytes for each record: the text and zeros, or raw data. The
+// system items "MaxLength" and "Language" tell the rest. In structure streams follows:
+//
+//   u16 maximum length (one byte below format 292), u16 language (from format 2 on), not used
+#include "field/string_field.h"
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "base/value_text.h"
+#include "field/character_table.h"
+#include "field/field_factory.h"
+#include "field/field_items.h"
+#include "field/regex_formula.h"
+#include "field/string_keys.h"
+
+namespace {
+
+constexpr u16 kFirstWithLanguage = 2;
+constexpr u16 kFirstWithWideLength = 292;
+
+std::string_view TextOf(const void* value) {
+  return static_cast<const char*>(value);
+}
+
+FBL_TextSearch::Bound BoundOf(const void* value) {
+  if (!value) return std::nullopt;
+  return TextOf(value);
+}
+
+}  // namespace
+
+BF_STRING::BF_STRING(const char* name, u16 maxLength, u16 flags)
+    : BF_STRING(name, kTypeString, maxLength, flags) {}
+
+BF_STRING::BF_STRING(const char* name, u8 typeCode, u16 maxLength, u16 flags)
+    : FBL_BaseField(name, typeCode, kValueFile),
+      mLanguage(FindOrAddLanguage("ASCII")),
+      mMaxLength(maxLength) {
+  BF_STRING::SetFlag(flags, false);
+  BF_STRING::AdoptLength(maxLength);
+  Join(MakeSharable<Family>());
+}
+
+BF_STRING::~BF_STRING() {
+  Leave();
+}
+
+// ---- Length and language
+
+void BF_STRING::Join(const FBL_Handle<Family>& family) {
+  Leave();
+  mFamily = family;
+  mFamily->members.push_back(this);
+}
+
+void BF_STRING::Leave() {
+  if (mFamily) std::erase(mFamily->members, this);
+}
+
+void BF_STRING::CopyKindProperties(FBL_BaseField& source) {
+  const auto* const other = dynamic_cast<const BF_STRING*>(&source);
+  if (!other) return;
+  mLanguage = other->mLanguage;
+  AdoptLength(other->mMaxLength);
+  Join(other->mFamily);
+}
+
+// Keeps what still fits of the current value.
+void BF_STRING::AdoptLength(u16 length) {
+  mMaxLength = length;
+  mBuffer.resize(length);
+  mBuffer.resize(length + 3u);  // the binary kinds keep a length too
+  SetValueStorage(mBuffer.data());
+}
+
+void BF_STRING::SetMaxLength(u16 length, bool store) {
+  if (length == mMaxLength) return;
+  if (mTable && mProperties->valueFile) RewriteValues(length);
+  for (BF_STRING* const field : mFamily->members) field->AdoptLength(length);
+  if (mOwner && mTable) {
+    mOwner->RecompileMethodFields();
+    mOwner->DropDependentMethodIndexes(this);  // texts may have been cut
+  }
+  if (!store || !MayStoreItems()) return;
+  GetItemTable()->SetIntValue(mProperties->itemRow, kItemMaxLength, length);
+  if (mOwner) mOwner->Flush();
+}
+
+void BF_STRING::RewriteValues(u16 length) {
+  const std::unique_ptr<FBL_BaseField> made = CreateFieldByType(GetName().CString(), GetTypeCode());
+  BF_STRING& resized = dynamic_cast<BF_STRING&>(*made);
+  resized.AdoptLength(length);
+  resized.mLanguage = mLanguage;
+  resized.ConvertFrom(*this, length < mMaxLength);  // the keys of longer texts stay as they are
+  FBL_FieldProperties& properties = resized.GetProperties();
+  mProperties->valueFile = std::move(properties.valueFile);
+  mProperties->secondFile = std::move(properties.secondFile);
+  AttachIndex();
+}
+
+void BF_STRING::SetLanguage(FBL_Language* language, bool store) {
+  if (!language || language == mLanguage) return;
+  const bool hasOtherOrder = language->IsBinary() != mLanguage->IsBinary();
+  for (BF_STRING* const field : mFamily->members) field->mLanguage = language;
+  if (hasOtherOrder && (GetFlags() & kIndexed)) DropIndexFile(true);
+  if (!store || !MayStoreItems()) return;
+  GetItemTable()->SetValue(mProperties->itemRow, kItemLanguage, language->GetName().CString());
+  if (mOwner) mOwner->Flush();
+}
+
+void BF_STRING::SetLanguageByName(const char* name, bool store) {
+  SetLanguage(FindOrAddLanguage(name), store);
+}
+
+// ---- The current value
+
+void BF_STRING::SetText(std::string_view text) {
+  const size_t length = std::min({text.size(), text.find('\0'), size_t{mMaxLength}});
+  std::memmove(mBuffer.data(), text.data(), length);  // it may be the field's own
+  std::fill(mBuffer.begin() + length, mBuffer.end(), 0);
+  mIsNull = false;
+  mHasChanged = true;
+}
+
+void BF_STRING::SetValue(const void* value) {
+  SetText({static_cast<const char*>(value), strnlen(static_cast<const char*>(value), mMaxLength)});
+}
+
+void BF_STRING::SetFromText(const char* text) {
+  SetText(text ? text : "");
+}
+
+u16 BF_STRING::GetString(void* out, u16 size) const {
+  const u32 room = std::max(mMaxLength - 2, 0);
+  const u32 length = std::min({u32{Load<u16>(mBuffer.data())}, u32{size}, room});
+  std::memcpy(out, &mBuffer[2], length);
+  return static_cast<u16>(length);
+}
+
+void BF_STRING::SetString(const void* data, u16 length) {
+  const u32 kept = std::min<u32>(length, std::max(mMaxLength - 2, 0));
+  std::fill(mBuffer.begin(), mBuffer.end(), 0);
+  if (mMaxLength >= 2) {
+    Store<u16>(mBuffer.data(), static_cast<u16>(kept));
+    std::memcpy(&mBuffer[2], data, kept);
+  }
+  mIsNull = false;
+  mHasChanged = true;
+}
+
+void BF_STRING::AssignFromField(FBL_BaseField& source) {
+  source.UpdateCalculatedValue();
+  if (source.IsNull()) {
+    SetBlank();
+    return;
+  }
+  switch (source.GetTypeCode()) {
+    case kTypeString:
+    case kTypeVarChar: {
+      // With raw data, if there is any.
+      const BF_STRING& other = dynamic_cast<const BF_STRING&>(source);
+      const u32 length = std::min(mMaxLength, other.mMaxLength);
+      std::copy_n(other.mBuffer.begin(), length, mBuffer.begin());
+      std::fill(mBuffer.begin() + length, mBuffer.end(), 0);
+      mIsNull = false;
+      mHasChanged = true;
+      break;
+    }
+    case kTypeText: {
+      const auto text = source.GetString(mMaxLength);
+      SetText(text ? text->View() : std::string_view());
+      break;
+    }
+    default: {
+      // Numbers in full: what doesn't fit is cut afterwards.
+      std::vector<char> text(std::max(mMaxLength + 1u, kMaxNumberText));
+      const char* const end = source.ValueToText(text.data(), static_cast<u32>(text.size()));
+      SetText({text.data(), static_cast<size_t>(end - text.data())});
+    }
+  }
+}
+
+FBL_String BF_STRING::ParseValueText(const char*& cursor) {
+  constexpr const char* kQuotes = "'\"";
+  const auto isQuote = [](char c) { return c == '\'' || c == '"'; };
+  if (isQuote(*cursor)) ++cursor;
+  const size_t length = std::strcspn(cursor, kQuotes);
+  const FBL_String text(std::string_view(cursor, length));
+  cursor += length;
+  if (isQuote(*cursor)) ++cursor;
+  return text;
+}
+
+// ---- Records
+
+u32 BF_STRING::LoadRecord(RecID record, void* out) {
+  FBL_BaseField::LoadRecord(record, out);
+  if (!out && (mIsNull || record == 0)) return 0;
+  u8* const value = out ? static_cast<u8*>(out) : mBuffer.data();
+  value[mMaxLength] = 0;
+  return static_cast<u32>(TextOf(value).size()) + 1;
+}
+
+bool BF_STRING::CalculateMethod(RecID record, void* out) {
+  return Evaluate(out, [&](OBL_Item& item) {
+    char* const text = static_cast<char*>(out);
+    const char* const end = item.GetString(record, text, GetValueSize());
+    std::memset(text + (end - text), 0, GetValueSize() - (end - text));
+  });
+}
+
+void BF_STRING::SwapBytes(void* value, u32 size, bool toMachine) const {
+  if (toMachine) {
+    FBL_ForeignCharsToNative(value, size);
+  } else {
+    FBL_NativeCharsToForeign(value, size);
+  }
+}
+
+// ---- Flags and stored descriptions
+
+void BF_STRING::SetFlag(u16 mask, bool store) {
+  if (!mProperties) return;
+  constexpr u16 kUniqueFlags = kUnique | kUniqueMark;
+  const bool wasByWords = IsIndexedByWords();
+  if (wasByWords || (mask & kIndexByWords)) {
+    mask &= ~kUniqueFlags;
+    if (!wasByWords) {
+      FBL_BaseField::ClearFlag(kUniqueFlags, store);
+      DropIndexFile(true);
+    }
+  }
+  FBL_BaseField::SetFlag(mask, store);
+}
+
+void BF_STRING::ClearFlag(u16 mask, bool store) {
+  if (!mProperties) return;
+  if (mask & GetFlags() & kIndexByWords) DropIndexFile(true);
+  FBL_BaseField::ClearFlag(mask, store);
+}
+
+void BF_STRING::LoadItems(FBL_ItemTable& items) {
+  FBL_BaseField::LoadItems(items);
+  const RecID row = mProperties->itemRow;
+  if (items.FindItem(row, kItemMaxLength) != 0) {
+    AdoptLength(static_cast<u16>(items.GetItemInt(row, kItemMaxLength)));
+  }
+  mLanguage = FindOrAddLanguage(items.GetItemValue(row, kItemLanguage).CString());
+}
+
+RecID BF_STRING::StoreItems() {
+  const RecID row = FBL_BaseField::StoreItems();
+  if (row == 0) return 0;
+  GetItemTable()->SetIntValue(row, kItemMaxLength, mMaxLength);
+  GetItemTable()->SetValue(row, kItemLanguage, mLanguage->GetName().CString());
+  return row;
+}
+
+void BF_STRING::WriteStructure(FBL_FileStream& stream) {
+  FBL_BaseField::WriteStructure(stream);
+  stream.WriteU16(mMaxLength);
+  stream.WriteU16(0);
+}
+
+void BF_STRING::ReadStructure(FBL_FileStream& stream) {
+  FBL_BaseField::ReadStructure(stream);
+  AdoptLength(LoadingFormatVersion < kFirstWithWideLength ? stream.ReadU8() : stream.ReadU16());
+  if (LoadingFormatVersion >= kFirstWithLanguage) stream.ReadU16();
+  mLanguage = GetDefaultLanguage();
+}
+
+// ---- Searches
+
+FBL_TextSearch BF_STRING::MakeSearch() {
+  FBL_TextSearch::TextReader readText;
+  if (!IsIndexedByWords()) {
+    readText = [this, value = std::vector<u8>(GetValueSize() + 1)](RecID record) mutable {
+      LoadRecord(record, value.data());
+      return FBL_String(TextOf(value.data()));
+    };
+  }
+  return FBL_TextSearch(*this, *mLanguage, std::move(readText));
+}
+
+std::unique_ptr<FBL_BitSet> BF_STRING::FindRange(const void* low, bool includeLow, const void* high,
+                                                 bool includeHigh) {
+  FBL_TextSearch search = MakeSearch();
+  if (!low || low != high) {
+    return search.FindRange(BoundOf(low), includeLow, BoundOf(high), includeHigh);
+  }
+  if (includeLow && !includeHigh) return search.FindBeginsWith(TextOf(low));
+  return search.FindRange(TextOf(low), true, TextOf(low), true);
+}
+
+std::unique_ptr<FBL_ArraySet> BF_STRING::FindRangeSorted(const void* low, bool includeLow,
+                                                         const void* high, bool includeHigh) {
+  FBL_TextSearch search = MakeSearch();
+  if (!low || low != high) {
+    return search.FindRangeSorted(BoundOf(low), includeLow, BoundOf(high), includeHigh);
+  }
+  if (includeLow && !includeHigh) return search.FindBeginsWithSorted(TextOf(low));
+  return search.FindRangeSorted(TextOf(low), true, TextOf(low), true);
+}
+
+// Two empty texts have the same characters, though they may be different bounds.
+std::unique_ptr<FBL_BitSet> BF_STRING::FindRangeByText(const FBL_String* low, bool includeLow,
+                                                       const FBL_String* high, bool includeHigh) {
+  if (low && low == high) {
+    return FindRange(low->CString(), includeLow, low->CString(), includeHigh);
+  }
+  const auto bound = [](const FBL_String* text) {
+    return text ? FBL_TextSearch::Bound(text->View()) : std::nullopt;
+  };
+  return MakeSearch().FindRange(bound(low), includeLow, bound(high), includeHigh);
+}
+
+std::unique_ptr<FBL_BitSet> BF_STRING::FindBeginsWith(const char* text) {
+  return MakeSearch().FindBeginsWith(text ? text : "");
+}
+
+bool BF_STRING::ContainsValue(u32* count) {
+  return !IsIndexedByWords() && FBL_BaseField::ContainsValue(count);
+}
+
+bool BF_STRING::IsTaken(RecID except) {
+  return !IsIndexedByWords() && FBL_BaseField::IsTaken(except);
+}
+
+std::unique_ptr<FBL_BitSet> BF_STRING::FindByPattern(const char* pattern, bool caseSensitive) {
+  return FindByRegExpr(*this, pattern, caseSensitive);
+}
+
+std::unique_ptr<FBL_BitSet> BF_STRING::FindByRegEx(const char* pattern, bool caseSensitive) {
+  return FindByRegExpr(*this, pattern, caseSensitive);
+}
+
+// ---- The index
+
+i32 BF_STRING::Compare(const void* a, const void* b) const {
+  return mLanguage->Compare(TextOf(a), TextOf(b));
+}
+
+std::unique_ptr<FBL_SecondaryIndex> BF_STRING::CreateIndexObject(bool unique) {
+  return std::make_unique<FBL_SecondaryIndex>(
+      FBL_SecondaryIndex::Kind::kString, unique && !IsIndexedByWords(), GetFilePosition(), *this);
+}
+
+FBL_SM* BF_STRING::GetSortHelper(bool build) {
+  return IsIndexedByWords() ? nullptr : FBL_BaseField::GetSortHelper(build);
+}
+
+void BF_STRING::MakeKeys(RecID /*record*/, const void* value, FBL_KeyList& keys) {
+  AddTextKeys(TextOf(value), IsIndexedByWords(), *mLanguage, keys);
+}
+
+void BF_STRING::MakeSearchKey(const void* value, FBL_KeyList& keys) {
+  AddTextKeys(TextOf(value), false, *mLanguage, keys);
+}
+
+u32 BF_STRING::GetKeyLength(const void* key) const {
+  return *static_cast<const u8*>(key) + 1u;
+}
+
+i32 BF_STRING::CompareKeys(const void* a, const void* b) const {
+  return CompareTextKeys(a, b, *mLanguage);
+}
+
+void BF_STRING::SwapKey(void* key, bool toMachine) const {
+  SwapTextKey(key, toMachine);
+}

@@ -1,0 +1,54 @@
+// Keys of texts in an index, and searches among them: for every kind of field that holds texts.
+//
+// A key is a length byte and that many characters: the first 255 of a text, or one of its words.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string_view>
+
+#include "base/language.h"
+#include "field/base_field.h"
+
+// The keys of a text: one for each of its different words, or a single one. A text without words
+// has no keys by words.
+void AddTextKeys(std::string_view text, bool byWords, const FBL_Language& language,
+                 FBL_KeyList& keys);
+
+i32 CompareTextKeys(const void* a, const void* b, const FBL_Language& language);
+
+// For databases in the other byte order, in place.
+void SwapTextKey(void* key, bool toMachine);
+
+// Finds the records of a field by their texts. A missing bound is open. Sorted results are in the
+// order of the texts, each record once; by words it stands where its first word found stands.
+class FBL_TextSearch {
+ public:
+  using Bound = std::optional<std::string_view>;
+
+  // The whole text of a record. Where keys hold the beginnings of texts only, it tells apart those
+  // that begin alike.
+  using TextReader = std::function<FBL_String(RecID)>;
+
+  // Makes the field Indexed if it isn't. Without a reader the keys are words.
+  FBL_TextSearch(FBL_BaseField& field, const FBL_Language& language, TextReader readText);
+
+  std::unique_ptr<FBL_BitSet> FindRange(Bound low, bool includeLow, Bound high, bool includeHigh);
+  std::unique_ptr<FBL_ArraySet> FindRangeSorted(Bound low, bool includeLow, Bound high,
+                                                bool includeHigh);
+
+  // Letter case counts.
+  std::unique_ptr<FBL_BitSet> FindBeginsWith(std::string_view prefix);
+  std::unique_ptr<FBL_ArraySet> FindBeginsWithSorted(std::string_view prefix);
+
+ private:
+  std::unique_ptr<FBL_BitSet> MakeEmptySet() const;
+  std::unique_ptr<FBL_BitSet> FindWronglyTaken(Bound low, bool includeLow, Bound high,
+                                               bool includeHigh);
+
+  FBL_BaseField& mField;
+  const FBL_Language& mLanguage;
+  TextReader mReadText;
+  FBL_SecondaryIndex* mIndex;  // null for fields that can't have one: they find nothing
+};

@@ -1,0 +1,43 @@
+// Numbers of records in another table.
+#pragma once
+
+#include "field/numeric_field.h"
+
+// 0 points nowhere. The field is always Indexed and never becomes Nullable.
+//
+// Unique makes sure that no two records point to the same one; any number may point nowhere. Such
+// records have no key in the unique index: searches whose range includes 0 look at the values.
+class BF_TablePTR : public BF_ULONG {
+ public:
+  // The target, which may be null, must outlive the field or be replaced before it goes.
+  BF_TablePTR(const char* name, FBL_FieldTable* target, u16 flags);
+
+  FBL_FieldTable* GetTargetTable() const { return mTarget; }
+  void SetTargetTable(FBL_FieldTable* target) { mTarget = target; }
+  void SetValueFromTable(const FBL_FieldTable& table);  // points to its current record
+
+  void CopyKindProperties(FBL_BaseField& source) override;
+  void SetFlag(u16 mask, bool store) override;
+  void ClearFlag(u16 mask, bool store) override;
+
+  std::unique_ptr<FBL_BitSet> FindRange(const void* low, bool includeLow, const void* high,
+                                        bool includeHigh) override;
+  std::unique_ptr<FBL_ArraySet> FindRangeSorted(const void* low, bool includeLow, const void* high,
+                                                bool includeHigh) override;
+  bool ContainsValue(u32* count) override;
+  void IndexRemove(RecID record, bool clearSortEntry) override;
+
+  // Stored indexes file record numbers as signed ones, of which none is negative.
+  u8 GetBucket(const void* key) const override { return BF_ULONG::GetBucket(key) ^ 0x80; }
+
+ protected:
+  BF_TablePTR(const char* name, u8 typeCode, FBL_FieldTable* target, u16 flags);
+
+  void MakeKeys(RecID record, const void* value, FBL_KeyList& keys) override;
+
+ private:
+  bool IsUnlinkedAmong(const void* low, bool includeLow, const void* high, bool includeHigh) const;
+  std::unique_ptr<FBL_BitSet> FindUnlinked();
+
+  FBL_FieldTable* mTarget;
+};

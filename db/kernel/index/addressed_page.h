@@ -1,0 +1,30 @@
+#pragma once
+
+#include "index/logical_page.h"
+
+// Pages of an index whose buckets are its keys; addressed_page.cpp describes the layout. A page is
+// one entry.
+class FBL_AdressedPage : public FBL_LogicalPage {
+ public:
+  using FBL_LogicalPage::FBL_LogicalPage;
+
+  u32 EntryCount(const FBL_PhysicalPage& page) const override;
+  u32 RecordCount(const FBL_PhysicalPage& page) const override;
+  u32 FreeSpace(const FBL_PhysicalPage& page) const override;
+  i32 CompareFirst(const FBL_PhysicalPage& page, const FBL_IndexItem& item) const override;
+  i32 CompareLast(const FBL_PhysicalPage& page, const FBL_IndexItem& item) const override;
+  void Read(const FBL_PhysicalPage& page, u32 firstEntry, u32 endEntry, FBL_PageRuns& out) override;
+  Place Find(const FBL_PhysicalPage& page, const FBL_IndexItem& item) override;
+  bool Insert(FBL_PhysicalPage& page, const Place& place, const FBL_IndexItem& item) override;
+  void Remove(FBL_PhysicalPage& page, const Place& place) override;
+  void Split(FBL_PhysicalPage& page, FBL_PhysicalPage& upper) override;
+  void MoveAllBehind(FBL_PhysicalPage& target, FBL_PhysicalPage& page) override;
+
+  bool HasBucketTotal() const override { return true; }
+  u32 GetBucketTotal(const FBL_PhysicalPage& first) const override;
+  void SetBucketTotal(FBL_PhysicalPage& first, u32 total) override;
+
+ private:
+  static RecID RecordAt(const FBL_PhysicalPage& page, u32 slot);
+  void MoveTail(FBL_PhysicalPage& page, u32 firstSlot, FBL_PhysicalPage& target);
+};

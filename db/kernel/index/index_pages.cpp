@@ -1,0 +1,262 @@
+#include "index/index_pages.h"
+
+#include <utility>
+
+#include "base/error.h"
+#include "index/secondary_index.h"
+
+namespace {
+constexpr RecID kBeforeRecords = 0;
+constexpr RecID kBehindRecords = 0xFFFFFFFF;
+}  // namespace
+
+FBL_IndexPages::FBL_IndexPages(FBL_PageFile& file, std::unique_ptr<FBL_LogicalPage> format,
+                               FBL_IndexedField& field, bool isUnique)
+    : mFile(file),
+      mFormat(std::move(format)),
+      mField(&field),
+      mDirectory(file, field.GetBucketCount()),
+      mIsUnique(isUnique) {}
+
+void FBL_IndexPages::SetField(FBL_IndexedField& field) {
+  mField = &field;
+  mFormat->SetField(field);
+}
+
+u8 FBL_IndexPages::BucketOf(const void* key) const {
+  return mDirectory.HasBuckets() ? mField->GetBucket(key) : 0;
+}
+
+// --- Finding -------------------------------------------------------------------------------------
+
+// The page of the bucket, which has some, where the item is or belongs: the last one that doesn't
+// start after it, else the first one.
+u32 FBL_IndexPages::Locate(u8 bucket, const FBL_IndexItem& item) {
+  u32 first = mDirectory.FirstPage(bucket);
+  u32 last = mDirectory.LastPage(bucket);
+  if (first < last && first <= mLastPage && mLastPage <= last) {
+    const i32 order = Compare(mLastPage, item);
+    if (order < 0) last = std::max(first, mLastPage - 1);
+    if (order >= 0) first = mLastPage;
+    if (order == 0) last = mLastPage;
+  }
+  while (first < last) {
+    const u32 middle = last - (last - first) / 2;
+    if (StartsAfter(middle, item)) {
+      last = middle - 1;
+    } else {
+      first = middle;
+    }
+  }
+  // Older files may hold group pages without records: nothing belongs there.
+  while (ContinuesGroup(first) && mFormat->RecordCount(mFile.GetPage(first)) == 0) --first;
+  mLastPage = first;
+  return first;
+}
+
+bool FBL_IndexPages::StartsAfter(u32 page, const FBL_IndexItem& item) {
+  const FBL_PhysicalPage held = mFile.GetPage(page);
+  const i32 order = mFormat->CompareFirst(held, item);
+  if (order != 0 || !ContinuesGroup(page)) return order < 0;
+  if (mFormat->RecordCount(held) == 0) return StartsAfter(page - 1, item);
+  return item.record < mFormat->FirstRecord(held);
+}
+
+// Negative: the item belongs before that page, 0: into it, positive: into it or behind.
+i32 FBL_IndexPages::Compare(u32 page, const FBL_IndexItem& item) {
+  const FBL_PhysicalPage held = mFile.GetPage(page);
+  const i32 order = mFormat->CompareLast(held, item);
+  if (order > 0) return 1;
+  if (StartsAfter(page, item)) return -1;
+  if (order < 0 || !IsInGroup(page)) return 0;
+  return mFormat->RecordCount(held) == 0 || item.record > mFormat->LastRecord(held) ? 1 : 0;
+}
+
+bool FBL_IndexPages::ContinuesKey(u32 page) {
+  if (!mFormat->HasBucketTotal()) return ContinuesGroup(page);
+  return mDirectory.FirstPage(mDirectory.BucketOf(page)) != page;
+}
+
+bool FBL_IndexPages::Contains(const void* key) {
+  const u8 bucket = BucketOf(key);
+  if (mDirectory.IsEmpty(bucket)) return false;
+  const FBL_IndexItem item{key, kBeforeRecords};
+  return mFormat->Find(mFile.GetPage(Locate(bucket, item)), item).hasKey;
+}
+
+u32 FBL_IndexPages::CountRecords(const void* key) {
+  if (!Contains(key)) return 0;
+  if (mFormat->HasBucketTotal()) {
+    return mFormat->GetBucketTotal(mFile.GetPage(mDirectory.FirstPage(BucketOf(key))));
+  }
+  u32 count = 0;
+  Walk(LowerBound(key), UpperBound(key), [&](const FBL_PageRuns& runs, bool) {
+    count += static_cast<u32>(runs.records.size());
+    return true;
+  });
+  return count;
+}
+
+FBL_IndexPosition FBL_IndexPages::LowerBound(const void* key) {
+  return Seek({key, kBeforeRecords}, false);
+}
+
+FBL_IndexPosition FBL_IndexPages::UpperBound(const void* key) {
+  return Seek({key, kBehindRecords}, true);
+}
+
+FBL_IndexPosition FBL_IndexPages::Seek(const FBL_IndexItem& item, bool behindKey) {
+  const u8 bucket = BucketOf(item.key);
+  if (mDirectory.IsEmpty(bucket)) return {mDirectory.FirstPage(bucket), 0};
+  const u32 page = Locate(bucket, item);
+  const FBL_LogicalPage::Place place = mFormat->Find(mFile.GetPage(page), item);
+  return {page, static_cast<u16>(place.entry + (behindKey && place.hasKey))};
+}
+
+FBL_PhysicalPage FBL_IndexPages::ReadRuns(u32 page, u32 firstEntry, u32 endEntry,
+                                          FBL_PageRuns& runs) {
+  FBL_PhysicalPage held = mFile.GetPage(page);
+  runs.Clear();
+  endEntry = std::min(endEntry, mFormat->EntryCount(held));
+  if (firstEntry >= endEntry) return held;
+  mFormat->Read(held, firstEntry, endEntry, runs);
+  if (mFormat->HasBucketTotal()) {
+    runs.keys.assign(1, mDirectory.BucketOf(page));
+    runs.runs[0].key = runs.keys.data();
+  }
+  return held;
+}
+
+// --- Inserting -----------------------------------------------------------------------------------
+
+bool FBL_IndexPages::Insert(const FBL_IndexItem& item) {
+  const u8 bucket = BucketOf(item.key);
+  u32 page;
+  if (mDirectory.IsEmpty(bucket)) {
+    page = mDirectory.FirstPage(bucket);
+    AddPage(bucket, page);
+  } else {
+    page = Locate(bucket, item);
+  }
+
+  for (;;) {
+    FBL_LogicalPage::Place place;
+    {
+      FBL_PhysicalPage held = mFile.GetPage(page);
+      place = mFormat->Find(held, item);
+      if (place.hasKey && mIsUnique) throw xFBL_FieldIsUnique();
+      if (place.hasRecord) return false;
+      const bool isOthersGroup = !place.hasKey && IsInGroup(page) && mFormat->EntryCount(held) != 0;
+      if (!isOthersGroup && mFormat->Insert(held, place, item)) break;
+    }
+    page = MakeRoom(bucket, page, place, item);
+  }
+  mLastPage = page;
+  ChangeBucketTotal(bucket, 1);
+  return true;
+}
+
+// Returns the page to try next.
+u32 FBL_IndexPages::MakeRoom(u8 bucket, u32 page, const FBL_LogicalPage::Place& place,
+                             const FBL_IndexItem& item) {
+  const bool hasOneKey = mFormat->HasGroups() && mFormat->EntryCount(mFile.GetPage(page)) == 1;
+  if (hasOneKey && !place.hasKey) return PageBesideKey(bucket, page, place.isPastEnd);
+
+  const bool outgrows = hasOneKey || page == mDirectory.LastPage(bucket);
+  if (!place.isPastEnd || !outgrows) return SplitPage(bucket, page, item);
+  AddPage(bucket, page + 1);
+  if (hasOneKey) JoinGroup(page + 1);
+  return page + 1;
+}
+
+// For a key that can't live on the page of another one.
+u32 FBL_IndexPages::PageBesideKey(u8 bucket, u32 page, bool behind) {
+  const u32 beside = behind ? page + 1 : page;
+  const bool canUseNext =
+      behind && IsInGroup(page) && beside <= mDirectory.LastPage(bucket) && !IsInGroup(beside);
+  if (!canUseNext) AddPage(bucket, beside);
+  return beside;
+}
+
+u32 FBL_IndexPages::SplitPage(u8 bucket, u32 page, const FBL_IndexItem& item) {
+  AddPage(bucket, page + 1);
+  {
+    FBL_PhysicalPage held = mFile.GetPage(page);
+    FBL_PhysicalPage upper = mFile.GetPage(page + 1);
+    const bool hasOneKey = mFormat->HasGroups() && mFormat->EntryCount(held) == 1;
+    mFormat->Split(held, upper);
+    if (hasOneKey) JoinGroup(page + 1);
+  }
+  return StartsAfter(page + 1, item) ? page : page + 1;
+}
+
+void FBL_IndexPages::AddPage(u8 bucket, u32 page) {
+  mFile.InsertPage(page);
+  mDirectory.PageInserted(bucket, page);
+}
+
+// The page goes on with the key of the page before it.
+void FBL_IndexPages::JoinGroup(u32 page) {
+  if (!mFile.IsGroupMember(page - 1)) mFile.SetGroupStart(page - 1);
+  mFile.SetGroupMember(page);
+}
+
+// --- Removing ------------------------------------------------------------------------------------
+
+bool FBL_IndexPages::Remove(const FBL_IndexItem& item) {
+  // A counted page can have lost a record without harm to the others.
+  const bool mayMiss = mFormat->HasGroups();
+  const u8 bucket = BucketOf(item.key);
+  if (mDirectory.IsEmpty(bucket)) {
+    if (mayMiss) return false;
+    throw xFBL_SXCorrupted();
+  }
+
+  const u32 page = Locate(bucket, item);
+  bool isEmpty;
+  {
+    FBL_PhysicalPage held = mFile.GetPage(page);
+    const FBL_LogicalPage::Place place = mFormat->Find(held, item);
+    if (!place.hasRecord) {
+      if (mayMiss && !(place.hasKey && IsInGroup(page))) return false;
+      throw xFBL_SXCorrupted();
+    }
+    mFormat->Remove(held, place);
+    isEmpty = mFormat->EntryCount(held) == 0;
+  }
+  ChangeBucketTotal(bucket, -1);
+  if (isEmpty || MoveToPrevious(bucket, page)) DropPage(bucket, page);
+  return true;
+}
+
+// Moves the entries of a page that is more than 80 % free to the page before, when that one is of
+// the same bucket and at least 40 % free.
+bool FBL_IndexPages::MoveToPrevious(u8 bucket, u32 page) {
+  if (page == mDirectory.FirstPage(bucket) || IsInGroup(page) || IsInGroup(page - 1)) return false;
+  const u32 size = mFile.GetPageSize();
+  FBL_PhysicalPage held = mFile.GetPage(page);
+  if (mFormat->FreeSpace(held) * 10 <= size * 8) return false;
+  FBL_PhysicalPage previous = mFile.GetPage(page - 1);
+  if (mFormat->FreeSpace(previous) * 10 < size * 4) return false;
+  mFormat->MoveAllBehind(previous, held);
+  return true;
+}
+
+void FBL_IndexPages::DropPage(u8 bucket, u32 page) {
+  const u32 first = mDirectory.FirstPage(bucket);
+  const bool isOnly = first == mDirectory.LastPage(bucket);
+  const bool takesTotal = mFormat->HasBucketTotal() && page == first && !isOnly;
+  const u32 total = takesTotal ? mFormat->GetBucketTotal(mFile.GetPage(page)) : 0;
+  mFile.RemovePage(page);
+  mDirectory.PageRemoved(bucket, isOnly);
+  if (takesTotal) {
+    FBL_PhysicalPage next = mFile.GetPage(first);
+    mFormat->SetBucketTotal(next, total);
+  }
+}
+
+void FBL_IndexPages::ChangeBucketTotal(u8 bucket, i32 by) {
+  if (!mFormat->HasBucketTotal()) return;
+  FBL_PhysicalPage first = mFile.GetPage(mDirectory.FirstPage(bucket));
+  mFormat->SetBucketTotal(first, mFormat->GetBucketTotal(first) + by);
+}

@@ -1,0 +1,41 @@
+#include "index/indexer_task.h"
+
+#include "base/error.h"
+#include "index/secondary_index.h"
+#include "storage/data_file.h"
+
+void FBL_IndexerTask::Run() {
+  const FBL_MutexHolder lock(mIndex.mInsertionMutex);
+  const FBL_StTask running(*this);
+  SetState(kRunning);
+  if (mIndex.Exists()) return;
+  try {
+    mIndex.Create();
+    if (mIndex.RecordCount() != 0) Fill();
+  } catch (...) {
+    try {
+      mIndex.Delete();
+    } catch (const xFBL_Exception&) {  // what led here says more
+    }
+    throw;
+  }
+  if (IsStopped()) {
+    mIndex.Delete();
+    return;
+  }
+  Notify(100);
+  mIndex.GetContainer().Flush();
+  Notify(200);
+}
+
+void FBL_IndexerTask::Fill() {
+  FBL_OpenedFile opened(mIndex);
+  const u32 records = mIndex.RecordCount();
+  FBL_FieldSorter sorter(mIndex, records, *this);
+  mIndex.mField->CollectKeys(sorter, *this);
+  sorter.Flush();
+  if (IsStopped()) return;
+  mIndex.ChangeKeyCount(static_cast<i32>(records - mIndex.mKeyCount));
+  mIndex.Flush();
+  opened.Close();
+}

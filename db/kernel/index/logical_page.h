@@ -1,0 +1,113 @@
+// What the pages of an index have in common, whatever their format.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "index/page_file.h"
+#include "storage/record_set.h"
+
+class FBL_IndexedField;
+
+// A key, in the machine's byte order, and one of its records.
+struct FBL_IndexItem {
+  const void* key;
+  RecID record;
+};
+
+// Some consecutive entries of a page.
+struct FBL_PageRuns {
+  struct Run {
+    const u8* key;  // in the machine's byte order; null when the format stores no keys
+    u32 count;
+  };
+  std::vector<Run> runs;
+  std::vector<RecID> records;  // of all runs, one after another
+  std::vector<u8> keys;        // those that had to be converted
+
+  void Clear() {
+    runs.clear();
+    records.clear();
+    keys.clear();
+  }
+};
+
+// A page format: an ordered sequence of entries, each a key and the run of its records, ascending.
+// Formats read and change one page at a time; FBL_IndexPages keeps the pages in order.
+//
+// Pages come from files: their counts are checked against the page, and throw 370 when they can't
+// be right, before anything is read or written by them.
+class FBL_LogicalPage {
+ public:
+  // Where an item stands in a page, or belongs.
+  struct Place {
+    u32 entry = 0;  // the first one whose key isn't less than the item's
+    u32 slot = 0;   // of the record among all records of the page
+    bool hasKey = false;
+    bool hasRecord = false;
+    bool isPastEnd = false;  // behind everything: it could stand on the next page as well
+  };
+
+  FBL_LogicalPage(const FBL_PageFile& file, FBL_IndexedField& field)
+      : mFile(file), mField(&field) {}
+  virtual ~FBL_LogicalPage() = default;
+
+  void SetField(FBL_IndexedField& field) { mField = &field; }
+
+  virtual u32 EntryCount(const FBL_PhysicalPage& page) const = 0;
+  virtual u32 RecordCount(const FBL_PhysicalPage& page) const = 0;
+  virtual u32 FreeSpace(const FBL_PhysicalPage& page) const = 0;
+
+  // The item against what the pages of one bucket are ordered by: keys, or records where there are
+  // no keys. Negative, 0 or positive; the page must not be empty.
+  virtual i32 CompareFirst(const FBL_PhysicalPage& page, const FBL_IndexItem& item) const = 0;
+  virtual i32 CompareLast(const FBL_PhysicalPage& page, const FBL_IndexItem& item) const = 0;
+
+  // Appends the entries [firstEntry, endEntry), which the page must have, to empty runs.
+  virtual void Read(const FBL_PhysicalPage& page, u32 firstEntry, u32 endEntry,
+                    FBL_PageRuns& out) = 0;
+
+  // Insert and Remove take the place that Find gave last, for the same page, unchanged since.
+  virtual Place Find(const FBL_PhysicalPage& page, const FBL_IndexItem& item) = 0;
+  virtual bool Insert(FBL_PhysicalPage& page, const Place& place,
+                      const FBL_IndexItem& item) = 0;  // false when there is no room
+  virtual void Remove(FBL_PhysicalPage& page, const Place& place) = 0;
+
+  virtual void Split(FBL_PhysicalPage& page, FBL_PhysicalPage& upper) = 0;  // upper: an empty page
+  virtual void MoveAllBehind(FBL_PhysicalPage& target, FBL_PhysicalPage& page) = 0;  // must fit
+
+  // Formats with runs that may outgrow a page: then the key's records go on in a group of pages
+  // that hold that key alone.
+  virtual bool HasGroups() const { return false; }
+  virtual RecID FirstRecord(const FBL_PhysicalPage& /*page*/) const { return 0; }
+  virtual RecID LastRecord(const FBL_PhysicalPage& /*page*/) const { return 0; }
+
+  // Formats that count the records of a whole bucket on its first page.
+  virtual bool HasBucketTotal() const { return false; }
+  virtual u32 GetBucketTotal(const FBL_PhysicalPage& /*first*/) const { return 0; }
+  virtual void SetBucketTotal(FBL_PhysicalPage& /*first*/, u32 /*total*/) {}
+
+ protected:
+  i32 CompareKeys(const void* key, const u8* storedKey, u32 length) const;
+  void StoreKey(u8* out, const void* key, u32 length) const;
+  void AppendRun(FBL_PageRuns& out, const u8* storedKey, u32 length, u32 count) const;
+
+  const FBL_PageFile& mFile;
+  FBL_IndexedField* mField;
+};
+
+// The first of `count` ascending records, given by record(i), that isn't less than this one.
+template <class F>
+u32 FindRecord(u32 count, RecID record, F&& recordAt) {
+  u32 low = 0;
+  u32 high = count;
+  while (low < high) {
+    const u32 middle = (low + high) / 2;
+    if (recordAt(middle) < record) {
+      low = middle + 1;
+    } else {
+      high = middle;
+    }
+  }
+  return low;
+}

@@ -1,0 +1,670 @@
+// Layout of the value file, in the container's byte order:
+//
+//   u16 inventory pages, u16 0, u32 page size; the pages begin at 1024 (see page_file.cpp)
+//
+// Logical pages are in the order of records. A data page of P bytes holds the values of count
+// consecutive records:
+//
+//   0 ..            the bytes of the values, one after another
+//   P - 4 - 2k      u16 offset of value k, for k = 0 to count: the last one ends the values
+//   P - 2           u16 count
+//
+// Bytes and offsets that aren't part of this may be left over. Databases below format 390 have u32
+// numbers here: offset k at P - 8 - 4k, the count at P - 4.
+//
+// The reference file holds a u32 for every physical page: its first record, or 0 for the pages of
+// the inventory.
+//
+// After a crash the references tell the order of the pages, since the inventory may not have been
+// written together with them. So whatever moves values between pages writes the copy first, then
+// its reference, and takes away the old ones last: two pages can have the same values then, but no
+// value is without a page. While the references don't fit the pages, their file is empty.
+#include "index/var_char_file.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/error.h"
+#include "storage/data_file.h"
+
+namespace {
+
+constexpr u32 kDataStart = 1024;
+constexpr RecID kNoRecord = 0xFFFFFFFF;
+
+}  // namespace
+
+// A data page and what its directory says.
+class FBL_VarCharFile::Page : public FBL_PhysicalPage {
+ public:
+  // Throws when the directory and the end of the values can't be right.
+  explicit Page(FBL_PhysicalPage page) : FBL_PhysicalPage(std::move(page)) {
+    if (Count() > MaxCount(Size()) || End() > Size() - 4 - 2 * Count()) {
+      throw xFBL_CorruptedVarChar();
+    }
+  }
+
+  static u32 MaxCount(u32 pageSize) { return (pageSize - 4) / 2; }
+
+  u32 Count() const { return Get<u16>(Size() - 2); }
+  void SetCount(u32 count) { Set<u16>(Size() - 2, static_cast<u16>(count)); }
+
+  // For value k; for k = Count() the end of the values.
+  u32 Offset(u32 k) const { return Get<u16>(Size() - 4 - 2 * k); }
+  void SetOffset(u32 k, u32 offset) { Set<u16>(Size() - 4 - 2 * k, static_cast<u16>(offset)); }
+  u32 End() const { return Offset(Count()); }
+
+  u32 FreeSpace() const { return Size() - 4 - 2 * Count() - End(); }
+  bool IsSparse() const { return u64{FreeSpace()} * 5 >= u64{Size()} * 4; }
+
+  // The offset of value k, which is there, and its length.
+  u32 Locate(u32 k, u32& length) const {
+    const u32 start = Offset(k);
+    const u32 next = Offset(k + 1);
+    if (start > next || next > End()) throw xFBL_CorruptedVarChar();
+    length = next - start;
+    return start;
+  }
+
+  // Moves what follows value k, so that it has `length` bytes from its offset on.
+  void Resize(u32 k, u32 length) {
+    u32 oldLength = 0;
+    const u32 start = Locate(k, oldLength);
+    const u32 oldEnd = End();
+    const u32 change = length - oldLength;  // modulo 2^32, as the sums below
+    std::memmove(Data() + start + length, Data() + start + oldLength, oldEnd - start - oldLength);
+    if (length < oldLength) std::memset(Data() + (oldEnd + change), 0, oldLength - length);
+    for (u32 i = k + 1; i <= Count(); ++i) SetOffset(i, Offset(i) + change);
+  }
+};
+
+// --- The two files -------------------------------------------------------------------------------
+
+FBL_VarCharFile::FBL_VarCharFile(FBL_DataFile& container, FBL_FileId id, u32 maxLength,
+                                 FBL_EmbededFile& references, const FBL_DataBaseFile& records)
+    : FBL_PageFile(container, id, Use::kVarChar, kDataStart, PageSizeFor(maxLength)),
+      mReferences(references),
+      mRecords(records) {}
+
+// Room for the directory of two values and for two values of the greatest length, so that a page of
+// two never has to be split.
+u32 FBL_VarCharFile::PageSizeFor(u32 maxLength) {
+  if (maxLength > kMaxLength) throw xFBL_Exception(kErrorInvalidFieldLength);
+  const u32 needed = (maxLength + 2) * 2 + 4;
+  return std::max(kMinPageSize, (needed + 1023) / 1024 * 1024);
+}
+
+void FBL_VarCharFile::Create() {
+  CreatePages();
+}
+
+void FBL_VarCharFile::Open() {
+  const bool wasOpen = IsOpen();  // the cache opens it again to write
+  mReferences.Open();
+  try {
+    try {
+      FBL_PageFile::Open();
+      if (!wasOpen) AddMissingValues();
+    } catch (const xFBL_InvPageVarChar&) {
+      // An enciphered table is opened before its key is known. Until then, or when the file really
+      // is damaged, every use of the pages fails in the same way.
+      FBL_EmbededFile::Open();
+    }
+  } catch (...) {
+    mReferences.Close();
+    throw;
+  }
+}
+
+void FBL_VarCharFile::Close() {
+  FBL_PageFile::Close();
+  mReferences.Close();
+}
+
+void FBL_VarCharFile::ReadHeader() {
+  u8 header[8];
+  SetPosition(0);
+  Read(header, sizeof header);
+  mInventoryPages = LoadStored<u16>(header, IsSwapped());
+  mPageSize = LoadStored<u32>(header + 4, IsSwapped());
+}
+
+void FBL_VarCharFile::WriteHeader() {
+  u8 header[8] = {};
+  StoreStored<u16>(header, mInventoryPages, IsSwapped());
+  StoreStored<u32>(header + 4, mPageSize, IsSwapped());
+  SetPosition(0);
+  Write(header, sizeof header);
+  mIsHeaderChanged = false;
+}
+
+void FBL_VarCharFile::Reset() {
+  FBL_PageFile::Reset();
+  mFirstRecords.clear();
+}
+
+void FBL_VarCharFile::Defragment() {
+  FBL_OpenedFile opened(*this);
+  if (Disorder() != 0) {
+    FBL_PageFile::Flush();
+    mReferences.SetLength(0);
+    try {
+      FBL_PageFile::Defragment();
+    } catch (...) {
+      RebuildReferences();
+      throw;
+    }
+    RebuildReferences();
+  }
+  opened.Close();
+}
+
+// --- References ----------------------------------------------------------------------------------
+
+void FBL_VarCharFile::SetReference(u32 physical, RecID first) {
+  u8 word[4];
+  StoreStored<u32>(word, first, mReferences.IsSwapped());
+  mReferences.SetPosition(u64{physical - 1} * 4);
+  mReferences.Write(word, sizeof word);
+}
+
+u32 FBL_VarCharFile::GetReference(u32 physical) {
+  const u64 position = u64{physical - 1} * 4;
+  u8 word[4];
+  if (position + sizeof word > mReferences.GetLength()) return 0;
+  mReferences.SetPosition(position);
+  mReferences.Read(word, sizeof word);
+  return LoadStored<u32>(word, mReferences.IsSwapped());
+}
+
+// Best before the next step. What can't be written now stays to be written, and is reported, by the
+// next Flush.
+void FBL_VarCharFile::WriteNow() {
+  try {
+    FBL_EmbededFile::Flush();
+    mReferences.Flush();
+  } catch (const xFBL_Exception&) {
+  }
+}
+
+void FBL_VarCharFile::OnPageMoved(u32 from, u32 to) {
+  WriteNow();
+  SetReference(to, GetReference(from));
+  WriteNow();
+  SetReference(from, 0);
+  WriteNow();
+}
+
+std::vector<RecID>& FBL_VarCharFile::FirstRecords() {
+  RequireInventory();
+  if (mFirstRecords.size() != PageCount()) ReadReferences();
+  return mFirstRecords;
+}
+
+// The first records ascend with the logical pages. When they don't, the references belong to
+// another order of the pages: the file was put in order, or a crash came between the two files.
+void FBL_VarCharFile::ReadReferences() {
+  std::vector<RecID> words(mInventoryPages + PageCount());
+  const u64 stored = std::min<u64>(mReferences.GetLength(), words.size() * 4) / 4;
+  if (stored != 0) {
+    mReferences.SetPosition(0);
+    mReferences.Read(words.data(), static_cast<u32>(stored * 4));
+  }
+  std::vector<RecID> firsts;
+  firsts.reserve(PageCount());
+  for (u32 page = 1; page <= PageCount(); ++page) {
+    firsts.push_back(LoadStored<u32>(&words[PhysicalOf(page) - 1], mReferences.IsSwapped()));
+  }
+  const bool ascend =
+      std::adjacent_find(firsts.begin(), firsts.end(), std::greater_equal<>()) == firsts.end();
+  if (firsts.empty() || (ascend && firsts.front() == 1)) {
+    mFirstRecords = std::move(firsts);
+  } else {
+    RebuildReferences();
+  }
+}
+
+void FBL_VarCharFile::RebuildReferences() {
+  std::vector<RecID> firsts;
+  std::vector<u32> words(mInventoryPages + PageCount());
+  RecID next = 1;
+  for (u32 logical = 1; logical <= PageCount(); ++logical) {
+    const Page page(GetPage(logical));
+    firsts.push_back(next);
+    StoreStored<u32>(&words[page.Number() - 1], next, mReferences.IsSwapped());
+    next += page.Count();
+  }
+  if (!mReferences.IsReadOnly()) {
+    // Past the cache, in one step: a crash leaves all of them or none.
+    mReferences.SetLength(0);
+    mReferences.WriteAt(words.data(), 0, static_cast<u32>(words.size() * 4));
+  }
+  mFirstRecords = std::move(firsts);
+}
+
+// --- After a crash -------------------------------------------------------------------------------
+
+// The physical pages that have values, by their first record. Of two with the same one, whose
+// values are the same as well, one is taken.
+std::map<RecID, u32> FBL_VarCharFile::FindPagesWithValues(u32 pages) {
+  std::map<RecID, u32> places;
+  const FBL_PrefetchScope ahead(*this, 0, GetLength());
+  for (u32 page = 2; page <= pages; ++page) {
+    const RecID first = GetReference(page);
+    if (first == 0) continue;
+    u8 count[2];
+    SetPosition(kDataStart + u64{page} * GetPageSize() - sizeof count);
+    Read(count, sizeof count);
+    if (Load<u16>(count) != 0) places.emplace(first, page);
+  }
+  return places;
+}
+
+// Those pages become the logical ones, and the others go.
+bool FBL_VarCharFile::RestoreInventory(u32 pages) {
+  if (GetContainer().GetHeader().FormatVersion() != kFormatVersion) return false;
+  const std::map<RecID, u32> places = FindPagesWithValues(pages);
+  if (places.empty() || places.begin()->first != 1) return false;
+
+  // The inventory must have room for all pages up to the last one with values.
+  std::set<u32> used;
+  for (const auto& [first, page] : places) used.insert(page);
+  const u32 last = *used.rbegin();
+  const u32 room = GetPageSize() / 4;
+  const u32 needed = (last + room) / (room + 1);
+  if (needed >= *used.begin()) return false;
+  const u32 inventoryPages = std::min(*used.begin() - 1, std::max<u32>(mInventoryPages, needed));
+
+  std::vector<u32> order;
+  std::vector<RecID> firsts;
+  for (const auto& [first, page] : places) {
+    firsts.push_back(first);
+    order.push_back(page);
+  }
+  for (u32 page = inventoryPages + 1; page < last; ++page) {
+    if (used.count(page) != 0) continue;
+    firsts.push_back(kNoRecord);
+    order.push_back(page);
+  }
+  SetOrder(static_cast<u16>(inventoryPages), std::move(order));
+  mFirstRecords = std::move(firsts);
+  if (IsReadOnly()) return true;
+
+  SetLength(kDataStart + u64{last} * GetPageSize());
+  for (u32 logical = 1; logical < places.size(); ++logical) FitToReferences(logical);
+  DropPagesFrom(static_cast<u32>(places.size()) + 1);
+  AddMissingValues();
+  return true;
+}
+
+// Values that were moved to the next page can still be on this one, too.
+void FBL_VarCharFile::FitToReferences(u32 logical) {
+  const u32 count = mFirstRecords[logical] - mFirstRecords[logical - 1];
+  try {
+    Page page(GetPage(logical));
+    if (page.Count() > count) {
+      page.SetCount(count);
+      page.MarkDirty();
+    } else if (page.Count() < count) {
+      AppendEmptyValues(page, count - page.Count());
+    }
+  } catch (const xFBL_CorruptedVarChar&) {  // the other pages can be used all the same
+  }
+}
+
+// The records may have been written and their values not.
+void FBL_VarCharFile::AddMissingValues() {
+  if (mIsComplete || !GetContainer().WasFoundOpen() || IsReadOnly()) return;
+  mIsComplete = true;
+  try {
+    if (CountValues() < mRecords.maxRecID) SetValueCount(mRecords.maxRecID);
+  } catch (const xFBL_CorruptedVarChar&) {  // told when they are used
+  }
+}
+
+// --- Pages ---------------------------------------------------------------------------------------
+
+// The page that holds the record, or the last one for a record behind all pages.
+u32 FBL_VarCharFile::FindPage(RecID record) {
+  const std::vector<RecID>& firsts = FirstRecords();
+  const auto after = std::upper_bound(firsts.begin(), firsts.end(), record);
+  if (after == firsts.begin() && !firsts.empty()) throw xFBL_CorruptedVarChar();
+  return static_cast<u32>(after - firsts.begin());
+}
+
+FBL_VarCharFile::Page FBL_VarCharFile::AddPage(u32 logical, RecID first) {
+  std::vector<RecID>& firsts = FirstRecords();
+  SetReference(mInventoryPages + PageCount() + 1, first);  // first, since this can fail
+  Page page(InsertPage(logical));
+  firsts.insert(firsts.begin() + (logical - 1), first);
+  return page;
+}
+
+// Behind the last page they are 0 by now and can stay.
+void FBL_VarCharFile::CutReferences() {
+  try {
+    mReferences.SetLength(u64{mInventoryPages + PageCount()} * 4);
+  } catch (const xFBL_Exception&) {
+  }
+}
+
+// The values must be on another page. A failure leaves everything as it was.
+void FBL_VarCharFile::DropPage(u32 logical) {
+  std::vector<RecID>& firsts = FirstRecords();
+  WriteNow();
+  const u32 last = mInventoryPages + PageCount();
+  SetReference(last, GetReference(last));  // a failure to load it comes before any change
+  SetReference(PhysicalOf(logical), 0);
+  WriteNow();
+  RemovePage(logical);
+  firsts.erase(firsts.begin() + (logical - 1));
+  CutReferences();
+}
+
+void FBL_VarCharFile::DropPagesFrom(u32 logical) {
+  for (u32 page = logical; page <= PageCount(); ++page) SetReference(PhysicalOf(page), 0);
+  WriteNow();
+  RemovePagesFrom(logical);
+  mFirstRecords.resize(logical - 1);
+  CutReferences();
+}
+
+// --- Values --------------------------------------------------------------------------------------
+
+u32 FBL_VarCharFile::ReadValue(RecID record, void* out, u32 maxLength) {
+  const u32 logical = FindPage(record);
+  const Page page(GetPage(logical));
+  const u32 k = record - mFirstRecords[logical - 1];
+  if (k >= page.Count()) throw xFBL_CorruptedVarChar();
+  u32 length = 0;
+  const u32 offset = page.Locate(k, length);
+  length = std::min(length, maxLength);
+  if (length != 0) std::memcpy(out, page.Data() + offset, length);
+  return length;
+}
+
+void FBL_VarCharFile::WriteValue(RecID record, const void* data, u32 length) {
+  RequireInventory();
+  if (length > (GetPageSize() - 8) / 2) throw xFBL_CorruptedVarChar();
+  u32 offset = 0;
+  bool shrinks = false;
+  {
+    Page page = MakeRoom(record, length, offset, shrinks);
+    if (length != 0) std::memcpy(page.Data() + offset, data, length);
+    page.MarkDirty();
+  }
+  if (shrinks) MergeIfSparse(FindPage(record));
+}
+
+// The page that holds the record from now on, with `length` bytes for its value at the offset.
+FBL_VarCharFile::Page FBL_VarCharFile::MakeRoom(RecID record, u32 length, u32& offset,
+                                                bool& shrinks) {
+  if (PageCount() == 0) {
+    if (record != 1) throw xFBL_CorruptedVarChar();
+    return AppendValue(AddPage(1, 1), length, offset);
+  }
+  for (;;) {
+    const u32 logical = FindPage(record);
+    Page page(GetPage(logical));
+    const u32 k = record - mFirstRecords[logical - 1];
+    if (k >= page.Count()) {
+      if (k > page.Count() || logical != PageCount()) throw xFBL_CorruptedVarChar();
+      const bool fits = page.Count() == 0 || length + 4 <= page.FreeSpace();
+      return AppendValue(fits ? std::move(page) : AddPage(logical + 1, record), length, offset);
+    }
+
+    u32 oldLength = 0;
+    offset = page.Locate(k, oldLength);
+    if (length <= oldLength + page.FreeSpace()) {
+      if (length != oldLength) page.Resize(k, length);
+      shrinks = length < oldLength;
+      return page;
+    }
+    Split(std::move(page), logical);
+  }
+}
+
+FBL_VarCharFile::Page FBL_VarCharFile::AppendValue(Page page, u32 length, u32& offset) {
+  const u32 count = page.Count();
+  offset = page.End();
+  page.SetOffset(count + 1, offset + length);
+  page.SetCount(count + 1);
+  page.MarkDirty();
+  return page;
+}
+
+// Moves the values of the second half to a new page behind this one.
+void FBL_VarCharFile::Split(Page page, u32 logical) {
+  const u32 half = (page.Size() - 8) / 2;
+  const u32 count = page.Count();
+  const auto sizeBefore = [&](u32 k) { return 2 * k + page.Offset(k); };
+  u32 k = count / 2;
+  if (sizeBefore(k) < half) {
+    while (k < count && sizeBefore(k) <= half) ++k;
+    --k;
+  } else {
+    while (k > 1 && sizeBefore(k) > half) --k;
+  }
+  if (k == 0 || page.Offset(k) > page.End()) throw xFBL_CorruptedVarChar();
+
+  Page next = AddPage(logical + 1, mFirstRecords[logical - 1] + k);
+  page = Page(GetPage(logical));  // it may have been moved
+  const u32 start = page.Offset(k);
+  const u32 end = page.End();
+  std::memcpy(next.Data(), page.Data() + start, end - start);
+  for (u32 i = 0; i <= count - k; ++i) next.SetOffset(i, page.Offset(k + i) - start);
+  next.SetCount(count - k);
+  next.MarkDirty();
+  WriteNow();
+
+  std::memset(page.Data() + start, 0, end - start);
+  for (u32 i = k + 1; i <= count; ++i) page.SetOffset(i, 0);
+  page.SetCount(k);
+  page.MarkDirty();
+}
+
+// Two neighbours of which each is hardly used become one.
+void FBL_VarCharFile::MergeIfSparse(u32 logical) {
+  if (logical == 1) return;
+  const Page page(GetPage(logical));
+  if (!page.IsSparse()) return;
+  Page previous(GetPage(logical - 1));
+  if (!previous.IsSparse()) return;
+
+  const u32 shift = previous.End();
+  const u32 count = previous.Count();
+  std::memcpy(previous.Data() + shift, page.Data(), page.End());
+  for (u32 i = 1; i <= page.Count(); ++i) previous.SetOffset(count + i, shift + page.Offset(i));
+  previous.SetCount(count + page.Count());
+  previous.MarkDirty();
+  try {
+    DropPage(logical);
+  } catch (const xFBL_Exception&) {  // they can stay as they are
+    previous.SetCount(count);
+    previous.MarkDirty();
+  }
+}
+
+// As many as fit; returns their number.
+u32 FBL_VarCharFile::AppendEmptyValues(Page& page, u32 count) {
+  const u32 added = std::min(count, page.FreeSpace() / 2);
+  const u32 end = page.End();
+  const u32 before = page.Count();
+  for (u32 i = 1; i <= added; ++i) page.SetOffset(before + i, end);
+  page.SetCount(before + added);
+  page.MarkDirty();
+  return added;
+}
+
+u32 FBL_VarCharFile::CountValues() {
+  const std::vector<RecID>& firsts = FirstRecords();
+  return firsts.empty() ? 0 : firsts.back() + Page(GetPage(PageCount())).Count() - 1;
+}
+
+void FBL_VarCharFile::SetValueCount(u32 records) {
+  u32 last = CountValues();
+  if (records < last) {
+    CutValues(records);
+    return;
+  }
+
+  if (PageCount() != 0) {
+    Page page(GetPage(PageCount()));
+    last += AppendEmptyValues(page, records - last);
+  }
+  while (last < records) {
+    Page page = AddPage(PageCount() + 1, last + 1);
+    const u32 added = std::min(records - last, Page::MaxCount(page.Size()));
+    page.SetCount(added);
+    page.MarkDirty();
+    last += added;
+  }
+}
+
+// Leaves the values of the records up to this one.
+void FBL_VarCharFile::CutValues(RecID last) {
+  const u32 pages = last == 0 ? 0 : FindPage(last);
+  if (pages != 0) {
+    Page page(GetPage(pages));
+    page.SetCount(std::min(page.Count(), last - mFirstRecords[pages - 1] + 1));
+    page.MarkDirty();
+  }
+  DropPagesFrom(pages + 1);
+}
+
+// --- Pages of older databases --------------------------------------------------------------------
+
+namespace {
+
+// Whether the page can be one with u32 numbers. In the current layout the same bytes read as a
+// count or offsets out of range, unless all its values are empty: then both layouts mean the same.
+bool HasOldLayout(const FBL_PhysicalPage& page) {
+  const u32 size = page.Size();
+  const u32 count = page.Get<u32>(size - 4);
+  if (count > (size - 8) / 4) return false;
+  u32 previous = 0;
+  for (u32 k = 0; k <= count; ++k) {
+    const u32 offset = page.Get<u32>(size - 8 - 4 * k);
+    if (offset < previous || (k == 0 && offset != 0)) return false;
+    previous = offset;
+  }
+  return previous <= size - 8 - 4 * count;
+}
+
+void ConvertPage(FBL_PhysicalPage& page) {
+  const u32 size = page.Size();
+  const u32 count = page.Get<u32>(size - 4);
+  std::vector<u32> offsets;
+  for (u32 k = 0; k <= count; ++k) offsets.push_back(page.Get<u32>(size - 8 - 4 * k));
+
+  std::memset(page.Data() + size - 8 - 4 * count, 0, 8 + 4 * count);
+  page.Set<u16>(size - 2, static_cast<u16>(count));
+  for (u32 k = 0; k <= count; ++k) page.Set<u16>(size - 4 - 2 * k, static_cast<u16>(offsets[k]));
+  page.MarkDirty();
+}
+
+}  // namespace
+
+// All pages are looked at before the first one is changed. Pages in the current layout are left
+// alone: an earlier conversion may have been cut off.
+void FBL_VarCharFile::ConvertPages() {
+  if (mIsConverted) return;
+  RequireInventory();
+  std::vector<u32> old;
+  for (u32 logical = 1; logical <= PageCount(); ++logical) {
+    const FBL_PhysicalPage page = GetPage(logical);
+    if (HasOldLayout(page)) {
+      old.push_back(logical);
+    } else {
+      const Page checked(GetPage(logical));
+    }
+  }
+  for (const u32 logical : old) {
+    FBL_PhysicalPage page = GetPage(logical);
+    ConvertPage(page);
+  }
+  mIsConverted = true;
+  Flush();
+}
+
+// --- Diagnosis -----------------------------------------------------------------------------------
+
+namespace {
+
+bool DiagnosePage(const FBL_PhysicalPage& page, RecID first, const FBL_BitSet& live, bool verbose,
+                  FBL_String& report) {
+  const u32 size = page.Size();
+  const u32 count = page.Get<u16>(size - 2);
+  const u32 maxCount = (size - 4) / 2;
+  if (count > maxCount) {
+    if (verbose) {
+      report.Append("(!) ItemCount =").AppendULong(count);
+      report.Append(" is bigger of max possible value =").AppendULong(maxCount).Append('\n');
+    }
+    return false;
+  }
+
+  bool isRight = true;
+  const u32 limit = size - 4 - 2 * count;
+  for (u32 k = 0; k < count; ++k) {
+    const RecID record = first + k;
+    const u32 offset = page.Get<u16>(size - 4 - 2 * k);
+    const u32 next = page.Get<u16>(size - 6 - 2 * k);
+    if (offset > limit) {
+      isRight = false;
+      if (verbose) {
+        report.Append("(!) Offset of record ").AppendULong(record).Append(" is wrong. It is = ");
+        report.AppendULong(offset).Append(" but can be maximum = ").AppendULong(limit).Append('\n');
+      }
+    }
+    if (next < offset) {
+      isRight = false;
+      if (verbose) {
+        report.Append("Next offset must be >=, but it is less. For RecID = ");
+        report.AppendULong(record).Append('\n');
+      }
+    } else if (next != offset && !live.Include(record)) {
+      isRight = false;
+      if (verbose) {
+        report.Append("(!) Length of deleted ").AppendULong(record).Append(" record is NOT zero\n");
+      }
+    }
+  }
+  return isRight;
+}
+
+}  // namespace
+
+bool FBL_VarCharFile::Diagnose(FBL_String& report, bool verbose, FBL_DataBaseFile& records) {
+  const std::unique_ptr<FBL_BitSet> live = records.ToBitSet();
+  bool isRight = true;
+  bool areReferencesRight = true;
+  RecID expected = 1;
+  try {
+    RequireInventory();
+    for (u32 logical = 1; logical <= PageCount(); ++logical) {
+      const FBL_PhysicalPage page = GetPage(logical);
+      const RecID first = GetReference(page.Number());
+      FBL_String pageReport;
+      if (first != expected) {
+        areReferencesRight = false;
+        pageReport.Append("(!) FirstRecID is not correct Must be ").AppendULong(expected);
+        pageReport.Append(" but it is ").AppendULong(first).Append('\n');
+      }
+      if (!DiagnosePage(page, first, *live, verbose, pageReport)) {
+        isRight = false;
+        if (verbose) {
+          report.Append("...........Page ").AppendULong(logical).Append('\n').Append(pageReport);
+        }
+      }
+      expected += page.Get<u16>(page.Size() - 2);
+    }
+  } catch (const xFBL_Exception& failure) {
+    isRight = false;
+    if (verbose) report.Append("(!) ").Append(failure.what()).Append('\n');
+  }
+  if (!areReferencesRight && verbose) {
+    report.Append("(!) RefFile is not correct. Must be rebuilt.\n");
+  }
+  return isRight && areReferencesRight;
+}

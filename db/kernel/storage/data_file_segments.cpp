@@ -1,0 +1,468 @@
+// How a container hands out its segments: chains, the growth of the link table, compaction, and
+// what a crash leaves behind. data_file.cpp describes the layout.
+#include <algorithm>
+#include <array>
+
+#include "base/byte_order.h"
+#include "base/error.h"
+#include "storage/cache.h"
+#include "storage/data_file.h"
+
+namespace {
+
+constexpr u32 kHeaderArea = 1024;
+constexpr u32 kMilestoneStep = 16;
+constexpr u32 kLargestPiece = 1 << 20;
+
+constexpr u32 kFree = FBL_SegmentLinkTable::kFree;
+constexpr u32 kLast = FBL_SegmentLinkTable::kLast;
+
+}  // namespace
+
+// --- Chains
+
+u64 FBL_DataFile::SegmentOffset(u32 segment) const {
+  return kHeaderArea + u64{segment - 1} * mHeader.segmentSize;
+}
+
+u32 FBL_DataFile::CountSegments() {
+  const u64 length = GetLength();
+  if (length < kHeaderArea) return 0;
+  return static_cast<u32>(std::min<u64>((length - kHeaderArea) / mHeader.segmentSize, kLast - 1));
+}
+
+u32 FBL_DataFile::SegmentsFor(u64 length) const {
+  if (length == 0) return 1;
+  return static_cast<u32>(std::min<u64>((length - 1) / mHeader.segmentSize + 1, kLast));
+}
+
+bool FBL_DataFile::CanHoldFile(u32 segment) const {
+  return segment > mHeader.linkTableSegments && segment <= mLinks.Capacity();
+}
+
+u32 FBL_DataFile::NextSegment(u32 segment) const {
+  const u32 next = mLinks.Get(segment);
+  if (next == kLast || next == kFree) throw xFBL_Exception(kErrorAssertionFailed);
+  if (!CanHoldFile(next)) throw xFBL_DataFileError();
+  return next;
+}
+
+u32 FBL_DataFile::NthSegment(Entry& entry, u32 n) const {
+  std::vector<u32>& known = entry.milestones;
+  if (known.empty()) known.push_back(entry.descriptor.firstSegment);
+  const u32 nearest = std::min<u32>((n - 1) / kMilestoneStep, static_cast<u32>(known.size()) - 1);
+  u32 segment = known[nearest];
+  for (u32 at = nearest * kMilestoneStep + 1; at < n; ++at) {
+    segment = NextSegment(segment);
+    if (at % kMilestoneStep == 0) known.push_back(segment);
+  }
+  return segment;
+}
+
+void FBL_DataFile::VisitPieces(Entry& entry, u64 position, u64 length,
+                               const PieceVisitor& visit) const {
+  const u32 size = mHeader.segmentSize;
+  for (u64 done = 0; done < length;) {
+    const u64 at = position + done;
+    const u32 offset = static_cast<u32>(at % size);
+    const u64 most = std::min<u64>(length - done, kLargestPiece);
+    u32 segment = NthSegment(entry, static_cast<u32>(at / size) + 1);
+    const u64 place = SegmentOffset(segment) + offset;
+    u64 count = size - offset;
+    for (; count < most && NextSegment(segment) == segment + 1; ++segment) count += size;
+    count = std::min(count, most);
+    visit(place, done, static_cast<u32>(count));
+    done += count;
+  }
+}
+
+FBL_DataFile::Places FBL_DataFile::FindPlaces(FBL_FileId id) {
+  Places places;
+  const i32 index = FindUsable(id);
+  if (index < 0) return places;
+  Entry& entry = mFilesTable.mEntries[index];
+  const u64 length = u64{SegmentsFor(entry.descriptor.length)} * mHeader.segmentSize;
+  VisitPieces(entry, 0, length,
+              [&](u64 place, u64 /*done*/, u32 count) { places.emplace_back(place, count); });
+  return places;
+}
+
+void FBL_DataFile::ClearFreed(const Places& places) {
+  const u64 end = GetLength();
+  for (const auto& [place, count] : places) {
+    if (place >= end) continue;
+    const std::vector<u8> zeros(static_cast<size_t>(std::min<u64>(count, end - place)));
+    WriteAt(zeros.data(), place, static_cast<u32>(zeros.size()));
+  }
+}
+
+// The segments belong to no file yet. From newSpace on the container was lengthened, and is zero.
+u32 FBL_DataFile::AllocateChain(u32 count, u64* newSpace) {
+  while (mLinks.CountFree() < count) GrowLinkTable();
+  const u64 length = GetLength();
+  if (newSpace) *newSpace = length;
+
+  u32 first = 0;
+  u32 previous = 0;
+  u32 highest = 0;
+  for (u32 i = 0; i < count; ++i) {
+    const u32 segment = mLinks.FindFree();
+    mLinks.Set(segment, kLast);
+    if (previous != 0) {
+      mLinks.Set(previous, segment);
+    } else {
+      first = segment;
+    }
+    previous = segment;
+    highest = std::max(highest, segment);
+  }
+  try {
+    if (const u64 end = SegmentOffset(highest + 1); end > length) SetLength(end);
+  } catch (...) {
+    FreeChain(first);
+    throw;
+  }
+  return first;
+}
+
+void FBL_DataFile::FreeChain(u32 first) {
+  for (u32 segment = first; CanHoldFile(segment) && mLinks.Get(segment) != kFree;) {
+    const u32 next = mLinks.Get(segment);
+    mLinks.Set(segment, kFree);
+    segment = next;
+  }
+}
+
+// The descriptor isn't changed: it counts the segments once they are filled. Returns where the
+// container was lengthened.
+u64 FBL_DataFile::AppendSegments(Entry& entry, u32 count) {
+  const u32 had = SegmentsFor(entry.descriptor.length);
+  NthSegment(entry, had);  // a broken chain fails here, before anything is changed
+  u64 newSpace = 0;
+  const u32 first = AllocateChain(count, &newSpace);
+  mLinks.Set(NthSegment(entry, had), first);
+  WriteLinks();
+  return newSpace;
+}
+
+void FBL_DataFile::TruncateChain(Entry& entry, u32 keep) {
+  const u32 last = NthSegment(entry, keep);
+  const u32 rest = mLinks.Get(last);
+  mLinks.Set(last, kLast);
+  FreeChain(rest);
+  const u32 milestones = (keep - 1) / kMilestoneStep + 1;
+  if (entry.milestones.size() > milestones) entry.milestones.resize(milestones);
+  WriteLinks();
+}
+
+void FBL_DataFile::TrimFreeTail() {
+  if (mReadOnly) return;
+  const u32 count = CountSegments();
+  u32 used = count;
+  while (used > mHeader.linkTableSegments &&
+         (used > mLinks.Capacity() || mLinks.Get(used) == kFree)) {
+    --used;
+  }
+  if (used < count) SetLength(SegmentOffset(used + 1));
+}
+
+// --- The bytes of embedded files
+
+void FBL_DataFile::SetEmbeddedLength(FBL_EmbededFile& file, u64 length) {
+  Entry& entry = GetEntry(file);
+  const u64 before = entry.descriptor.length;
+  if (length > before) {
+    Lengthen(file, length, length, [] {});
+  } else if (length < before) {
+    FBL_FileDescriptor shorter = entry.descriptor;
+    shorter.length = length;
+    mFilesTable.WriteDescriptor(mFilesTable.FindIndex(file.mId), shorter);
+    if (SegmentsFor(length) < SegmentsFor(before)) {
+      TruncateChain(entry, SegmentsFor(length));
+      TrimFreeTail();
+    }
+  }
+}
+
+u32 FBL_DataFile::ReadEmbedded(FBL_EmbededFile& file, void* buffer, u64 position, u32 length) {
+  Entry& entry = GetEntry(file);
+  u64 end = entry.descriptor.length;
+  if (file.GetReadCipher()) end = (end + kCipherUnit - 1) / kCipherUnit * kCipherUnit;
+  if (position >= end) return 0;
+  length = static_cast<u32>(std::min<u64>(length, end - position));
+  VisitPieces(entry, position, length, [&](u64 place, u64 done, u32 count) {
+    u8* const out = static_cast<u8*>(buffer) + static_cast<u32>(done);
+    if (ReadAt(out, place, count) != count) throw xFBL_DataFileError();
+  });
+  return length;
+}
+
+void FBL_DataFile::WriteEmbedded(FBL_EmbededFile& file, const void* buffer, u64 position,
+                                 u32 length) {
+  RequireWritable();
+  Entry& entry = GetEntry(file);
+  const auto write = [&] {
+    VisitPieces(entry, position, length, [&](u64 place, u64 done, u32 count) {
+      WriteAt(static_cast<const u8*>(buffer) + static_cast<u32>(done), place, count);
+    });
+  };
+  // The filling of an enciphered file's last unit doesn't count.
+  const u64 end = std::min(position + length, file.LengthAfterWrite(position + length));
+  if (end > entry.descriptor.length) {
+    Lengthen(file, end, position, write);
+  } else {
+    write();
+  }
+}
+
+// `write` fills the file from dataStart on; what lies between the old end and there is cleared.
+void FBL_DataFile::Lengthen(FBL_EmbededFile& file, u64 length, u64 dataStart,
+                            const std::function<void()>& write) {
+  Entry& entry = GetEntry(file);
+  const u64 before = entry.descriptor.length;
+  const u32 had = SegmentsFor(before);
+  const u32 needed = SegmentsFor(length);
+  if (needed == kLast) throw xFBL_DataFileError();
+  try {
+    u64 newSpace = GetLength();
+    if (needed > had) newSpace = AppendSegments(entry, needed - had);
+    if (dataStart > before) ClearStored(file, before, dataStart, newSpace);
+    write();
+    FBL_FileDescriptor longer = entry.descriptor;
+    longer.length = length;
+    mFilesTable.WriteDescriptor(mFilesTable.FindIndex(file.mId), longer);
+  } catch (...) {
+    try {
+      if (needed > had) TruncateChain(entry, had);
+    } catch (...) {
+      // What can't be written now is written with the next change of the link table.
+    }
+    throw;
+  }
+}
+
+// The container is zero from newSpace on.
+void FBL_DataFile::ClearStored(FBL_EmbededFile& file, u64 from, u64 to, u64 newSpace) {
+  if (file.GetWriteCipher()) {
+    ClearCiphered(file, from, to);
+    return;
+  }
+  static constexpr std::array<u8, 64 * 1024> kZeros{};
+  VisitPieces(GetEntry(file), from, to - from, [&](u64 place, u64, u32 count) {
+    const u64 end = std::min(place + count, newSpace);
+    while (place < end) {
+      const u32 step = static_cast<u32>(std::min<u64>(kZeros.size(), end - place));
+      WriteAt(kZeros.data(), place, step);
+      place += step;
+    }
+  });
+}
+
+// Zeros are stored enciphered too, in whole units.
+void FBL_DataFile::ClearCiphered(FBL_EmbededFile& file, u64 from, u64 to) {
+  Entry& entry = GetEntry(file);
+  const FBL_Encryption& cipher = *file.GetWriteCipher();
+  if (const u32 kept = static_cast<u32>(from % kCipherUnit); kept != 0) {
+    std::array<u8, kCipherUnit> unit;
+    const auto visitUnit = [&](auto visit) {
+      VisitPieces(entry, from - kept, kCipherUnit, [&](u64 place, u64, u32) { visit(place); });
+    };
+    visitUnit([&](u64 place) { ReadAt(unit.data(), place, kCipherUnit); });
+    if (file.GetReadCipher()) file.GetReadCipher()->ProcessBuffer(unit.data(), kCipherUnit);
+    std::fill(unit.begin() + kept, unit.end(), 0);
+    cipher.ProcessBuffer(unit.data(), kCipherUnit);
+    visitUnit([&](u64 place) { WriteAt(unit.data(), place, kCipherUnit); });
+    from += kCipherUnit - kept;
+  }
+  if (from >= to) return;
+
+  std::vector<u8> zeros(64 * kCipherUnit);
+  cipher.ProcessBuffer(zeros.data(), static_cast<u32>(zeros.size()));
+  to = (to + kCipherUnit - 1) / kCipherUnit * kCipherUnit;
+  VisitPieces(entry, from, to - from, [&](u64 place, u64, u32 count) {
+    for (u32 done = 0; done < count;) {
+      const u32 step = std::min(count - done, static_cast<u32>(zeros.size()));
+      WriteAt(zeros.data(), place + done, step);
+      done += step;
+    }
+  });
+}
+
+// --- Moving segments
+
+void FBL_DataFile::CopySegment(u32 from, u32 to) {
+  std::vector<u8> bytes(mHeader.segmentSize);
+  const u32 size = mHeader.segmentSize;
+  if (ReadAt(bytes.data(), SegmentOffset(from), size) != size) throw xFBL_DataFileError();
+  // The table of files names its own first segment there.
+  if (from == mHeader.filesTableSegment) StoreStored<u32>(bytes.data(), to, mIsSwapped);
+  WriteAt(bytes.data(), SegmentOffset(to), size);
+}
+
+// One write, after which the file leads to the copy.
+void FBL_DataFile::Redirect(Pointer pointer, u32 to) {
+  if (pointer.file == 0) {
+    FBL_DataFileHeader header = mHeader;
+    header.filesTableSegment = to;
+    WriteHeader(header);
+    FBL_FileDescriptor own = mFilesTable.ReadDescriptor(0);
+    own.firstSegment = to;
+    mFilesTable.SetEntry(0, own);
+  } else if (pointer.file > 0) {
+    FBL_FileDescriptor descriptor = mFilesTable.ReadDescriptor(pointer.file);
+    descriptor.firstSegment = to;
+    mFilesTable.WriteDescriptor(pointer.file, descriptor);
+  } else if (pointer.previous != 0) {
+    const u32 from = mLinks.Get(pointer.previous);
+    mLinks.Set(pointer.previous, to);
+    try {
+      WriteLinks();
+    } catch (...) {
+      mLinks.Set(pointer.previous, from);
+      throw;
+    }
+  }
+}
+
+// The link table takes over the segment after its last one, whose content moves to the first
+// segment that the longer table can address.
+void FBL_DataFile::GrowLinkTable() {
+  const u32 moved = mHeader.linkTableSegments + 1;
+  const u32 target = mLinks.Capacity() + 1;
+  if (target >= kLast - mHeader.segmentSize / 4) throw xFBL_DataFileError();
+  if (CountSegments() < target) SetLength(SegmentOffset(target + 1));
+
+  if (mLinks.Get(moved) != kFree) {
+    CopySegment(moved, target);
+    Pointer pointer;
+    for (i32 i = mFilesTable.Count() - 1; i >= 0; --i) {
+      const FBL_FileDescriptor& file = mFilesTable.mEntries[i].descriptor;
+      if (file.IsLive() && file.firstSegment == moved) pointer.file = i;
+    }
+    if (pointer.file < 0) pointer.previous = mLinks.FindPrevious(moved);
+    Redirect(pointer, target);
+  }
+  FinishGrowth();
+}
+
+// The new part of the table is written before the moved segment's own entry, and the header last:
+// LoadLinks and IsGrowthInterrupted tell from that how far a crashed process has come.
+void FBL_DataFile::FinishGrowth() {
+  FBL_DataFileHeader header = mHeader;
+  const u32 moved = ++header.linkTableSegments;
+  const u32 target = mLinks.Capacity() + 1;
+  mLinks.AddFreeEntries(mHeader.segmentSize / 4);
+  mLinks.Set(target, mLinks.Get(moved));
+  mLinks.Set(moved, moved);
+  mHeader = header;
+  for (Entry& entry : mFilesTable.mEntries) entry.milestones.clear();
+  WriteLinks();
+  WriteHeader(header);
+}
+
+// Whether something leads to the first segment that the link table can't address.
+bool FBL_DataFile::IsGrowthInterrupted() {
+  const u32 target = mLinks.Capacity() + 1;
+  if (!mWasFoundOpen || CountSegments() < target) return false;
+  return mHeader.filesTableSegment == target || mLinks.FindPrevious(target) != 0 ||
+         std::any_of(mFilesTable.mEntries.begin(), mFilesTable.mEntries.end(),
+                     [&](const Entry& entry) { return entry.descriptor.firstSegment == target; });
+}
+
+void FBL_DataFile::Compact() {
+  if (!IsOpen()) return;
+  RequireWritable();
+  FreeLostSegments();
+
+  std::vector<Pointer> pointers(mLinks.Capacity() + 1);
+  for (u32 segment = mHeader.linkTableSegments + 1; segment <= mLinks.Capacity(); ++segment) {
+    if (const u32 next = mLinks.Get(segment); CanHoldFile(next)) pointers[next].previous = segment;
+  }
+  for (i32 i = 0; i < mFilesTable.Count(); ++i) {
+    Entry& entry = mFilesTable.mEntries[i];
+    entry.milestones.clear();
+    if (entry.descriptor.IsLive() && CanHoldFile(entry.descriptor.firstSegment)) {
+      pointers[entry.descriptor.firstSegment].file = i;
+    }
+  }
+
+  u32 last = std::min(CountSegments(), mLinks.Capacity());
+  for (;;) {
+    while (last > mHeader.linkTableSegments && mLinks.Get(last) == kFree) --last;
+    const u32 free = mLinks.FindFree();
+    if (free == 0 || free >= last) break;
+
+    CopySegment(last, free);
+    const u32 next = mLinks.Get(last);
+    mLinks.Set(free, next);
+    WriteLinks();
+    Redirect(pointers[last], free);
+    pointers[free] = pointers[last];
+    if (CanHoldFile(next)) pointers[next].previous = free;
+    mLinks.Set(last, kFree);
+    mFilesTable.mEntries[0].milestones.clear();
+  }
+  WriteLinks();
+  TrimFreeTail();
+  Flush();
+}
+
+// --- After a crash
+
+// By number. Marks the files whose chain can't be right as damaged, and cuts such a chain where it
+// goes wrong, so that what is allocated later can't make it look right again.
+std::vector<bool> FBL_DataFile::FindUsedSegments(bool& areChainsWhole) {
+  const u32 count = std::min(CountSegments(), mLinks.Capacity());
+  std::vector<bool> used(count + 1);
+  areChainsWhole = true;
+  for (Entry& entry : mFilesTable.mEntries) {
+    if (!entry.descriptor.IsLive()) continue;
+    const u32 length = SegmentsFor(entry.descriptor.length);
+    entry.isDamaged = entry.isDamaged || length > count;
+    u32 previous = 0;
+    u32 segment = entry.descriptor.firstSegment;
+    for (u32 i = 0; i < length && !entry.isDamaged; ++i) {
+      // A chain that is too short can be read up to its end.
+      if (i != 0 && segment == kLast) {
+        areChainsWhole = false;
+        break;
+      }
+      if (!CanHoldFile(segment) || segment > count || used[segment]) {
+        entry.isDamaged = true;
+        if (previous != 0) mLinks.Set(previous, kLast);
+        break;
+      }
+      used[segment] = true;
+      if (mLinks.Get(segment) == kFree) mLinks.Set(segment, kLast);
+      previous = segment;
+      segment = mLinks.Get(segment);
+    }
+    if (entry.isDamaged) areChainsWhole = false;
+  }
+  return used;
+}
+
+// Temporary files, and the one of two with the same id that was being replaced.
+void FBL_DataFile::DeleteLeftoverFiles() {
+  for (i32 i = mFilesTable.Count() - 1; i > 0; --i) {
+    const FBL_FileDescriptor file = mFilesTable.ReadDescriptor(i);
+    if (!file.IsLive()) continue;
+    if (file.id.IsTemporary() || mFilesTable.FindIndex(file.id) != i) DeleteEmbeddedFile(i);
+  }
+}
+
+// Segments that are in use by the link table, but by no file. Where a chain is damaged they may be
+// what a repair needs.
+void FBL_DataFile::FreeLostSegments() {
+  bool areChainsWhole = true;
+  const std::vector<bool> used = FindUsedSegments(areChainsWhole);
+  if (!areChainsWhole) return;
+  for (Entry& entry : mFilesTable.mEntries) {
+    if (!entry.descriptor.IsLive()) continue;
+    mLinks.Set(NthSegment(entry, SegmentsFor(entry.descriptor.length)), kLast);
+  }
+  for (u32 segment = mHeader.linkTableSegments + 1; segment <= mLinks.Capacity(); ++segment) {
+    if (segment >= used.size() || !used[segment]) mLinks.Set(segment, kFree);
+  }
+  WriteLinks();
+}

@@ -1,0 +1,432 @@
+// Which file plays which role, by the storage mode that the description file's header keeps:
+//
+//   mode  description  data         index        BLOB
+//   1     .ydb         description  description  description
+//   2     .ydb         .dat         data         data
+//   3     .ydb         .dat         .ind         data
+//   4     .ydb         .dat         .ind         .blb
+//   5     .ydb         description  .ind         description
+//   6     .ydb         description  .ind         .blb
+//   7     .ydb         description  description  .blb
+//   8     .ydb         .dat         data         .blb
+//
+// A .blb file is made when it is first needed.
+#include "storage/database.h"
+
+#include <algorithm>
+#include <exception>
+#include <string>
+
+#include "base/error.h"
+#include "storage/cache.h"
+
+u16 LoadingFormatVersion = kFormatVersion;
+
+FBL_FileExtensions& GetFileExtensions() {
+  static FBL_FileExtensions extensions;
+  return extensions;
+}
+
+namespace {
+
+constexpr u32 kLateSegmentSize = 32768;  // of files made after the database itself
+constexpr u8 kDefaultByteOrder = 0;
+
+// From this format on the structure is kept in the system tables, before in a stream.
+constexpr u16 kFirstWithItems = 391;
+constexpr FBL_FileId kStructureStream{1, 2, 0};
+
+enum Setting : i32 { kDateFormat = -100, kDateSeparator = -101, kTimeSeparator = -102 };
+
+bool HasOwnData(u32 mode) {
+  return (mode >= 2 && mode <= 4) || mode == 8;
+}
+bool HasOwnIndex(u32 mode) {
+  return mode >= 3 && mode <= 6;
+}
+bool HasOwnBLOB(u32 mode) {
+  return mode == 4 || mode >= 6;
+}
+
+FBL_String GetBasePath(const char* path) {
+  const std::string_view whole = path;
+  const std::string_view extension = GetFileExtensions().description;
+  return whole.ends_with(extension) ? whole.substr(0, whole.size() - extension.size()) : whole;
+}
+
+FBL_String Join(const FBL_String& base, const FBL_String& extension) {
+  return FBL_String(base).Append(extension);
+}
+
+void RequireCache() {
+  if (GetMainCache() == nullptr) throw xFBL_Exception(kErrorCacheMissing);
+}
+
+// Runs steps that must all be taken, and passes the first failure on at the end.
+class AllSteps {
+ public:
+  template <class Step>
+  void Take(Step step) noexcept {
+    try {
+      step();
+    } catch (...) {
+      if (!mFirstFailure) mFirstFailure = std::current_exception();
+    }
+  }
+  void Finish() const {
+    if (mFirstFailure) std::rethrow_exception(mFirstFailure);
+  }
+
+ private:
+  std::exception_ptr mFirstFailure;
+};
+
+}  // namespace
+
+FBL_DataBase::FBL_DataBase() : mDateSettings(DefaultDateSettings()) {}
+
+FBL_DataBase::~FBL_DataBase() {
+  AllSteps().Take([this] { FBL_DataBase::Close(); });
+  ForgetDateSettings(mDateSettings);
+}
+
+FBL_String FBL_DataBase::GetName() const {
+  return mDescriptionFile ? mDescriptionFile->GetPath() : FBL_String();
+}
+
+bool FBL_DataBase::IsOpen() const {
+  return mDescriptionFile && mDescriptionFile->IsOpen();
+}
+
+u32 FBL_DataBase::GetStorageMode() const {
+  return mDescriptionFile ? mDescriptionFile->GetHeader().storageMode : 0;
+}
+
+u32 FBL_DataBase::GetSegmentSize() const {
+  const FBL_DataFile* const file = mDataFile ? mDataFile : mDescriptionFile;
+  return file ? file->GetHeader().segmentSize : 0;
+}
+
+// ---- Creating, opening and closing
+
+void FBL_DataBase::Create(const char* path, u32 segmentSize, u8 storageMode, u8 byteOrder) {
+  RequireCache();
+  Close();
+  try {
+    CreateFiles(path, segmentSize, storageMode, byteOrder);
+    OpenSystemTables(true);
+    SaveStructure();
+  } catch (...) {
+    AllSteps().Take([this] { Close(); });
+    throw;
+  }
+}
+
+void FBL_DataBase::Open(const char* path, const char* password) {
+  RequireCache();
+  Close();
+  try {
+    OpenFiles(path, password);
+    UpdateReadOnly();
+    OpenSystemTables(false);
+    LoadStructure();
+    mIndexFile->DeleteDoubtfulFiles();  // nobody has asked for these
+  } catch (...) {
+    AllSteps().Take([this] { Close(); });
+    throw;
+  }
+}
+
+void FBL_DataBase::CreateFiles(const char* path, u32 segmentSize, u8 storageMode, u8 byteOrder) {
+  if (storageMode == 0 || storageMode > 8) storageMode = 4;
+  const FBL_String base = GetBasePath(path);
+  const u32 descriptionSize = HasOwnData(storageMode) ? 4096 : segmentSize;
+  mDescriptionFile = new FBL_DataFile(Join(base, GetFileExtensions().description).CString(), this);
+  mDescriptionFile->CreateNew(descriptionSize, storageMode, byteOrder);
+  mDescriptionFile->Open();
+
+  MakeOtherFiles(base, storageMode);
+  if (HasOwnData(storageMode)) {
+    mDataFile->CreateNew(segmentSize, storageMode, byteOrder);
+    mDataFile->Open();
+  }
+  if (HasOwnIndex(storageMode)) {
+    mIndexFile->CreateNew(segmentSize, storageMode,
+                          storageMode == 6 ? kDefaultByteOrder : byteOrder);
+    mIndexFile->Open();
+  }
+  if (HasOwnBLOB(storageMode) && mBLOBFile->Exists()) mBLOBFile->Delete();
+}
+
+// Nothing is written before the keys and the password are known to be right.
+void FBL_DataBase::OpenFiles(const char* path, const char* password) {
+  const FBL_String base = GetBasePath(path);
+  mDescriptionFile = new FBL_DataFile(Join(base, GetFileExtensions().description).CString(), this);
+  mDescriptionFile->Open();
+  const FBL_DataFileHeader& header = mDescriptionFile->GetHeader();
+  const u32 mode = header.storageMode;
+  if (mode == 0 || mode > 8) throw xFBL_DataFileError();
+  if (header.structureEncrypted != 0 && !mStructureEncryptor) {
+    throw xFBL_WrongStructureEncryptionKey();
+  }
+
+  MakeOtherFiles(base, mode);
+  if (mStructureEncryptor && header.FormatVersion() >= kFirstWithItems) CheckStructureKey();
+
+  if (HasOwnData(mode)) {
+    if (!mDataFile->Exists()) throw xFBL_Exception(kErrorFileNotFound);
+    mDataFile->Open();
+  }
+  if (!CheckPassword(password)) throw xFBL_Exception(kErrorWrongPassword);
+
+  if (HasOwnIndex(mode)) {
+    // Indexes can be built anew.
+    if (!mIndexFile->Exists()) {
+      mIndexFile->CreateNew(kLateSegmentSize, static_cast<u8>(mode), header.byteOrder);
+    }
+    mIndexFile->Open();
+  }
+  // An index that was only partly written can account for as many records as there are, and still
+  // lead to wrong ones. Those of fields are made anew when they are first used; others are the only
+  // place where their keys are.
+  const Files files = GetFiles();
+  if (std::any_of(files.begin(), files.end(), [](auto* file) { return file->WasFoundOpen(); })) {
+    mIndexFile->DoubtFilesOfKind(kKindIndex);
+    mIndexFile->DeleteFilesOfKind(kKindSortMap);
+  }
+}
+
+void FBL_DataBase::MakeOtherFiles(const FBL_String& basePath, u32 storageMode) {
+  const FBL_FileExtensions& extensions = GetFileExtensions();
+  const auto choose = [&](bool isOwn, const FBL_String& extension, FBL_DataFile* shared) {
+    return isOwn ? new FBL_DataFile(Join(basePath, extension).CString(), this) : shared;
+  };
+  mDataFile = choose(HasOwnData(storageMode), extensions.data, mDescriptionFile);
+  mIndexFile = choose(HasOwnIndex(storageMode), extensions.index, mDataFile);
+  mBLOBFile = choose(HasOwnBLOB(storageMode), extensions.blob, mDataFile);
+  mBLOBFileReady = !HasOwnBLOB(storageMode);
+}
+
+void FBL_DataBase::Close() {
+  if (!mDescriptionFile) return;
+  AllSteps steps;
+  // Objects that go can't report what they fail to write.
+  steps.Take([this] { Flush(); });
+  steps.Take([this] { ReleaseObjects(); });
+  for (FBL_DataFile* const file : GetFiles()) {
+    steps.Take([file] {
+      if (file->IsOpen()) file->Close();
+    });
+    delete file;
+  }
+  if (mTempSpaceFile) {
+    steps.Take([this] {
+      mTempSpaceFile->Close();
+      mTempSpaceFile->Delete();
+    });
+    mTempSpaceFile = nullptr;
+  }
+
+  mDescriptionFile = mDataFile = mIndexFile = mBLOBFile = nullptr;
+  mBLOBFileReady = false;
+  mItemTable = nullptr;
+  mItemRow = 0;
+  mDateSettings = DefaultDateSettings();
+  mDataEncryptor = mDataDecryptor = nullptr;
+  mStructureEncryptor = mStructureDecryptor = nullptr;
+  mReadOnly = false;
+  mCheckIndexes = true;
+  mUpgradingStorage = false;
+  steps.Finish();
+}
+
+void FBL_DataBase::ReleaseObjects() {
+  mRecordFiles.DeleteItems();
+}
+
+FBL_DataBase::Files FBL_DataBase::GetFiles() const {
+  Files files;
+  for (FBL_DataFile* const file : {mDescriptionFile, mDataFile, mBLOBFile, mIndexFile}) {
+    if (file && std::find(files.begin(), files.end(), file) == files.end()) files.push_back(file);
+  }
+  return files;
+}
+
+void FBL_DataBase::UpdateReadOnly() {
+  mReadOnly = false;
+  for (FBL_DataFile* const file : {mDescriptionFile, mDataFile, mBLOBFile}) {
+    if (!file) continue;
+    const bool isReadOnly =
+        file->IsOpen() ? file->IsReadOnly()
+                       : file->Exists() && platform::IsReadOnlyFile(file->GetPath().CString());
+    mReadOnly = mReadOnly || isReadOnly;
+  }
+}
+
+void FBL_DataBase::Flush() {
+  if (GetMainCache() == nullptr || mReadOnly) return;
+  for (FBL_DataFile* const file : GetFiles()) {
+    if (file->IsOpen()) file->Flush();
+  }
+}
+
+void FBL_DataBase::FlushFiles() {
+  for (FBL_DataFile* const file : GetFiles()) {
+    if (file->IsOpen() && !IsOnlyIndex(file)) file->Flush();
+  }
+}
+
+void FBL_DataBase::Compact() {
+  for (FBL_DataFile* const file : GetFiles()) file->Compact();
+}
+
+// ---- The roles
+
+FBL_DataFile* FBL_DataBase::GetBLOBFile() {
+  if (mBLOBFileReady || !mBLOBFile) return mBLOBFile;
+  if (!mBLOBFile->Exists()) {
+    mBLOBFile->CreateNew(kLateSegmentSize, static_cast<u8>(GetStorageMode()), kDefaultByteOrder);
+  }
+  mBLOBFile->Open();
+  mBLOBFileReady = true;
+  return mBLOBFile;
+}
+
+FBL_DataFile* FBL_DataBase::GetTempSpaceFile(bool forWriting) {
+  if (!forWriting || !mIndexFile || !mIndexFile->IsReadOnly()) return mIndexFile;
+  if (!mTempSpaceFile) {
+    std::string path;
+    try {
+      path = platform::MakeTemporaryFile("yol");
+    } catch (const platform::Error& error) {
+      throw xFBL_Exception(static_cast<i32>(error.code));
+    }
+    auto file = std::make_unique<FBL_DataFile>(path.c_str(), this);
+    file->CreateNew(kLateSegmentSize, static_cast<u8>(GetStorageMode()), kDefaultByteOrder);
+    file->Open();
+    mTempSpaceFile = std::move(file);
+  }
+  return mTempSpaceFile.get();
+}
+
+FBL_DataBaseFile* FBL_DataBase::GetRecordFile(FBL_FileId id) {
+  for (FBL_DataBaseFile* const file : mRecordFiles) {
+    if (file->GetId() != id) continue;
+    ++file->useCount;
+    return file;
+  }
+  FBL_DataFile* container = nullptr;
+  if (id.kind == kKindTable) container = mDataFile;
+  if (id.kind == kKindSystemTable) container = mDescriptionFile;
+  if (id.kind == kKindTemporaryTable) container = GetTempSpaceFile(true);
+  if (!container) throw xFBL_Exception(kErrorAssertionNull);
+  auto file = std::make_unique<FBL_DataBaseFile>(*this, *container, id);
+  mRecordFiles.Append(file.get());
+  return file.release();
+}
+
+void FBL_DataBase::ReleaseRecordFile(FBL_DataBaseFile* file) {
+  if (--file->useCount != 0) return;
+  mRecordFiles.Remove(mRecordFiles.IndexOf(file));
+  delete file;
+}
+
+// ---- The structure and its versions
+
+u16 FBL_DataBase::GetSchemaVersion() const {
+  return IsOpen() ? mDescriptionFile->GetHeader().SchemaVersion() : 0;
+}
+
+void FBL_DataBase::SetSchemaVersion(u16 version) {
+  if (!IsOpen()) return;
+  if (mReadOnly) throw xFBL_Exception(platform::kAccessDenied);
+  StampVersion(version);
+}
+
+void FBL_DataBase::StampCurrentVersion() {
+  StampVersion(GetSchemaVersion());
+}
+
+void FBL_DataBase::StampVersion(u16 schemaVersion) {
+  if (mBLOBFile && mBLOBFile->Exists()) GetBLOBFile();
+  // The description file last: until it says so, the database is not converted.
+  const Files files = GetFiles();
+  for (auto file = files.rbegin(); file != files.rend(); ++file) {
+    if (!(*file)->IsOpen() || (*file)->IsReadOnly()) continue;
+    FBL_DataFileHeader header = (*file)->GetHeader();
+    header.version = static_cast<u32>(schemaVersion) << 16 | kFormatVersion;
+    (*file)->SetHeader(header);
+    (*file)->Flush();
+  }
+}
+
+void FBL_DataBase::LoadStructure() {
+  const u16 version = mDescriptionFile->GetHeader().FormatVersion();
+  bool isLoaded = false;
+  switch (version) {
+    case kFormatVersion:
+      LoadingFormatVersion = kFormatVersion;
+      LoadCurrent();
+      isLoaded = true;
+      break;
+    // Old versions go through all the steps from theirs on; the last one's answer counts.
+    case 1:
+      ConvertFromVersion1(mReadOnly);
+      [[fallthrough]];
+    case 18:
+      ConvertFromVersion18(mReadOnly);
+      [[fallthrough]];
+    case 289:
+      isLoaded = ConvertFromVersion289(mReadOnly);
+      break;
+    case 292:
+      isLoaded = ConvertFromVersion292(mReadOnly);
+      break;
+    case 384:
+      isLoaded = ConvertFromVersion384(mReadOnly);
+      break;
+    case 390:
+      isLoaded = ConvertFromVersion390(mReadOnly);
+      break;
+    case 393:
+      isLoaded = ConvertFromVersion393(mReadOnly);
+      break;
+    default:
+      break;
+  }
+  if (!isLoaded) throw xFBL_CantReadDomain();
+}
+
+void FBL_DataBase::LoadCurrent() {
+  if (LoadingFormatVersion >= kFirstWithItems) return LoadItems();
+  FBL_FileStream stream(*mDescriptionFile, kStructureStream);
+  const FBL_OpenedFile opened(stream);
+  if (!stream.IsOpen()) throw xFBL_CantReadDomain();
+  ReadStructure(stream);
+}
+
+void FBL_DataBase::SaveStructure() {
+  if (!mReadOnly) SaveItems();
+}
+
+// ---- Settings
+
+void FBL_DataBase::SetDateFormat(u8 format) {
+  mDateSettings.order = static_cast<FBL_DateSettings::Order>(format);
+  if (mItemTable && !mReadOnly) mItemTable->SetIntValue(mItemRow, kDateFormat, format);
+}
+
+void FBL_DataBase::SetDateSeparator(char separator) {
+  mDateSettings.dateSeparator = separator;
+  StoreSetting(kDateSeparator, separator);
+}
+
+void FBL_DataBase::SetTimeSeparator(char separator) {
+  mDateSettings.timeSeparator = separator;
+  StoreSetting(kTimeSeparator, separator);
+}
+
+void FBL_DataBase::StoreSetting(i32 item, char value) {
+  const char text[] = {value, 0};
+  if (mItemTable && !mReadOnly) mItemTable->SetValue(mItemRow, item, text);
+}

@@ -1,0 +1,152 @@
+// The set of one to four containers that hold a database.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "base/array.h"
+#include "base/date_settings.h"
+#include "storage/bit_set_file.h"
+#include "storage/cipher.h"
+#include "storage/data_file.h"
+#include "storage/item_table.h"
+
+// The file extensions, point included. Scripts may replace them; read at every Create and Open.
+struct FBL_FileExtensions {
+  FBL_String description = ".ydb";
+  FBL_String data = ".dat";
+  FBL_String index = ".ind";
+  FBL_String blob = ".blb";
+};
+FBL_FileExtensions& GetFileExtensions();
+
+// Which file plays which role is told by the storage mode (database.cpp has the table). The object
+// layer derives from this and supplies the schema. Create or Open makes it open, Close returns it
+// to the state of a new object; a failing Open leaves it closed.
+class FBL_DataBase {
+ public:
+  FBL_DataBase();
+  FBL_DataBase(const FBL_DataBase&) = delete;
+  FBL_DataBase& operator=(const FBL_DataBase&) = delete;
+  virtual ~FBL_DataBase();  // subclasses call Close in their own destructor
+
+  virtual FBL_String GetName() const;  // the description file's path; empty when closed
+  virtual u16 GetSchemaVersion() const;
+  virtual void SetSchemaVersion(u16 version);
+
+  virtual void Create(const char* path, u32 segmentSize, u8 storageMode, u8 byteOrder);
+  virtual void Open(const char* path, const char* password);
+  virtual void Close();
+  virtual void ReleaseObjects();  // what lives in the files and must go before they close
+
+  virtual void LoadCurrent();
+  virtual void SaveStructure();
+
+  virtual FBL_DataFile* GetDescriptionFile() const { return mDescriptionFile; }
+  virtual FBL_DataFile* GetDataFile() const { return mDataFile; }
+  FBL_DataFile* GetIndexFile() const { return mIndexFile; }
+  virtual FBL_DataFile* GetBLOBFile();  // made on first use
+  // The index file, or a temporary file in its place when it is read-only and will be written.
+  virtual FBL_DataFile* GetTempSpaceFile(bool forWriting);
+
+  virtual void WriteStructure(FBL_FileStream&) {}
+  virtual void ReadStructure(FBL_FileStream&) {}
+  virtual void Compact();
+  virtual void CompactAll() { Compact(); }
+
+  virtual bool IsEncrypted();
+  virtual bool IsStructureEncrypted();
+  virtual void SetEncryption(const FBL_KeyHandle& key);
+  virtual void ChangeEncryption(const FBL_KeyHandle& /*oldKey*/, const FBL_KeyHandle& /*newKey*/) {}
+  virtual void SetStructureEncryption(const FBL_KeyHandle& key);
+  virtual void ChangeStructureEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey);
+
+  bool IsOpen() const;
+  bool IsReadOnly() const { return mReadOnly; }
+  void UpdateReadOnly();
+  void Flush();
+  void FlushFiles();
+
+  // The record file of a table, shared by all who ask for the same id.
+  FBL_DataBaseFile* GetRecordFile(FBL_FileId id);
+  void ReleaseRecordFile(FBL_DataBaseFile* file);
+
+  bool CheckPassword(const char* password);
+  bool ChangePassword(const char* oldPassword, const char* newPassword);
+
+  u32 GetStorageMode() const;
+  u32 GetSegmentSize() const;
+  void StampCurrentVersion();
+  void LoadStructure();
+
+  const FBL_DateSettings& GetDateSettings() const { return mDateSettings; }
+  void SetDateFormat(u8 format);
+  void SetDateSeparator(char separator);
+  void SetTimeSeparator(char separator);
+
+  const FBL_CipherHandle& GetEncryptor() const { return mDataEncryptor; }
+  const FBL_CipherHandle& GetDecryptor() const { return mDataDecryptor; }
+  const FBL_CipherHandle& GetStructureEncryptor() const { return mStructureEncryptor; }
+  const FBL_CipherHandle& GetStructureDecryptor() const { return mStructureDecryptor; }
+
+  FBL_ItemTable* GetItemTable() const { return mItemTable; }
+  RecID GetItemRow() const { return mItemRow; }
+
+  bool ChecksIndexes() const { return mCheckIndexes; }
+  bool IsUpgradingStorage() const { return mUpgradingStorage; }
+
+ protected:
+  // What the object layer supplies.
+  virtual void LoadItems() = 0;
+  virtual void SaveItems() = 0;
+  virtual void OpenSystemTables(bool create) = 0;
+
+  // Called when a structure key was given and the structure is kept in the system tables. Throws
+  // 328 when it can't be read with that key. Only the description file is open yet, and nothing
+  // may be written.
+  virtual void CheckStructureKey() {}
+
+  virtual bool ConvertFromVersion1(bool /*readOnly*/) { return true; }
+  virtual bool ConvertFromVersion18(bool /*readOnly*/) { return true; }
+  virtual bool ConvertFromVersion289(bool /*readOnly*/) { return true; }
+  virtual bool ConvertFromVersion292(bool /*readOnly*/) { return true; }
+  virtual bool ConvertFromVersion384(bool /*readOnly*/) { return true; }
+  virtual bool ConvertFromVersion390(bool /*readOnly*/) { return true; }
+  virtual bool ConvertFromVersion393(bool /*readOnly*/) { return true; }
+
+  FBL_ItemTable* mItemTable = nullptr;  // set by the object layer
+  RecID mItemRow = 0;                   // of the database's own item
+  FBL_DateSettings mDateSettings;
+  FBL_CipherHandle mDataEncryptor;
+  FBL_CipherHandle mDataDecryptor;
+  FBL_CipherHandle mStructureEncryptor;
+  FBL_CipherHandle mStructureDecryptor;
+  bool mReadOnly = false;
+  bool mCheckIndexes = true;       // tables open or build their indexes when they open
+  bool mUpgradingStorage = false;  // VarChar fields convert their old pages when they open
+
+ private:
+  using Files = std::vector<FBL_DataFile*>;
+
+  void MakeOtherFiles(const FBL_String& basePath, u32 storageMode);
+  void CreateFiles(const char* path, u32 segmentSize, u8 storageMode, u8 byteOrder);
+  void OpenFiles(const char* path, const char* password);
+  Files GetFiles() const;  // each once, the description file first
+  bool IsOnlyIndex(const FBL_DataFile* file) const {
+    return file == mIndexFile && file != mDataFile;
+  }
+  void StampVersion(u16 schemaVersion);
+  void StoreSetting(i32 item, char value);
+
+  FBL_Array<FBL_DataBaseFile*> mRecordFiles{10};
+  FBL_DataFile* mDescriptionFile = nullptr;  // several roles may be played by one file
+  FBL_DataFile* mDataFile = nullptr;
+  FBL_DataFile* mIndexFile = nullptr;
+  FBL_DataFile* mBLOBFile = nullptr;
+  std::unique_ptr<FBL_DataFile> mTempSpaceFile;
+  bool mBLOBFileReady = false;
+};
+
+// The format version whose rules the readers of stored structure follow: the current one, or an
+// older one while a database of that version is converted.
+extern u16 LoadingFormatVersion;

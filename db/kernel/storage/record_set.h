@@ -1,0 +1,106 @@
+// Sets of records: what searches, selections, cursors and deletions hand on.
+#pragma once
+
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "base/integers.h"
+
+using RecID = u32;  // the number of a record in its table, from 1; 0: no record
+
+// Walks a set. The bool operations go to a record and tell whether there was one; the Item forms
+// return its number, or 0. Begin with First, Last or GoToNth: where a new iterator stands differs
+// between the kinds of sets. The set must outlive the iterator and not change meanwhile.
+class FBL_SetIterator {
+ public:
+  virtual ~FBL_SetIterator() = default;
+  virtual RecID Current() const = 0;
+  virtual bool First() = 0;
+  virtual bool Last() = 0;
+  virtual bool Next() = 0;
+  virtual bool Prev() = 0;
+  virtual bool GoToNth(u32 n) = 0;  // from 1, in the set's order
+
+  RecID FirstItem() { return First() ? Current() : 0; }
+  RecID LastItem() { return Last() ? Current() : 0; }
+  RecID NextItem() { return Next() ? Current() : 0; }
+  RecID PrevItem() { return Prev() ? Current() : 0; }
+};
+
+class FBL_Set {
+ public:
+  virtual ~FBL_Set() = default;
+  virtual bool IsEmpty() const { return Count() == 0; }
+  virtual u32 Count() const = 0;
+  virtual bool Include(RecID record) const = 0;
+  virtual std::unique_ptr<FBL_SetIterator> CreateIterator() const = 0;
+};
+
+class FBL_ArraySet;
+
+// One bit per record of the universe 1..BitCount(); record r is bit (r - 1) % 8 of byte
+// (r - 1) / 8. Bits past the universe are always clear.
+class FBL_BitSet : public FBL_Set {
+ public:
+  explicit FBL_BitSet(u32 bitCount);
+  FBL_BitSet(u32 bitCount, const FBL_ArraySet& records);  // those beyond the universe are left out
+
+  bool IsEmpty() const override;
+  u32 Count() const override;
+  bool Include(RecID record) const override;
+  std::unique_ptr<FBL_SetIterator> CreateIterator() const override;
+
+  u32 BitCount() const { return mBitCount; }
+  void SetBitCount(u32 bitCount);  // new records are not members
+  std::span<u8> Bytes() { return {reinterpret_cast<u8*>(mWords.data()), mWords.size() * 4}; }
+
+  void Add(RecID record);     // nothing outside the universe
+  void Remove(RecID record);  // the same
+  void SetRange(RecID from, RecID to);
+  RecID FindNth(u32 n) const;          // 0 when there are fewer
+  RecID NextItem(RecID after) const;   // the first member above, 0 when there is none
+  RecID PrevItem(RecID before) const;  // the last member below, 0 when there is none
+
+  void Invert();                         // within the universe
+  void OrWith(const FBL_BitSet& other);  // members beyond this universe are left out
+  void AndWith(const FBL_BitSet& other);
+  std::unique_ptr<FBL_BitSet> Union(const FBL_BitSet& other) const;         // the larger universe
+  std::unique_ptr<FBL_BitSet> Intersection(const FBL_BitSet& other) const;  // the smaller universe
+
+ private:
+  void ClearPadding();
+
+  std::vector<u32> mWords;
+  u32 mBitCount;
+};
+
+// Records in any order, which a sorted result keeps; a record may stand in it more than once.
+class FBL_ArraySet : public FBL_Set {
+ public:
+  explicit FBL_ArraySet(u32 capacity = 0);
+  explicit FBL_ArraySet(const FBL_BitSet& records);  // ascending
+
+  u32 Count() const override { return static_cast<u32>(mItems.size()); }
+  bool Include(RecID record) const override;
+  std::unique_ptr<FBL_SetIterator> CreateIterator() const override;
+
+  std::span<const RecID> Items() const { return mItems; }
+
+  void Append(RecID record) { AppendItems(&record, 1); }
+  void AppendItems(const RecID* items, u32 count);
+  void AppendItemsReversed(const RecID* last, u32 count);  // *last, *(last - 1), ...
+  void RemoveItems(u32 position, u32 count);               // from 1
+  void Truncate(u32 count);                                // keeps the first items
+  void Reserve(u32 capacity) { mItems.reserve(capacity); }
+
+  void Sort();  // ascending
+  bool IsSorted() const { return mSorted; }
+
+  // Sorts both; a record of both stands once in the result.
+  std::unique_ptr<FBL_ArraySet> Union(FBL_ArraySet& other);
+
+ private:
+  std::vector<RecID> mItems;
+  bool mSorted = false;
+};

@@ -1,0 +1,49 @@
+// A table that keeps the indexes of its fields in step with their values.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "table/table.h"
+
+// An index that can't be kept is dropped and builds itself again on its next use; only a value that
+// a Unique field has already stops an operation, before anything is written (344).
+class FBL_IndexedTable : public FBL_Table {
+ public:
+  using FBL_Table::FBL_Table;
+
+  void OpenOrCreate() override;
+  void Create() override;
+  void Drop() override;
+  RecID AddRecord() override;
+  void UpdateRecord(bool checkLock) override;
+  void DeleteRecord(bool force) override;
+
+  // Throws 344 when another record holds the current value of a Unique field. Whoever adds a record
+  // calls it first, for every table that the record will have a part in.
+  virtual void CheckUniqueBeforeAdd();
+
+  void VerifyIndexes();  // opens the index of every Indexed field, building it when needed
+  void DropAllIndexes();
+  bool DropNonUniqueIndexes();  // true when a unique one remains
+  void OpenIndexes();
+
+  // The records that satisfy the pending queries of all fields; null when there are none.
+  std::unique_ptr<FBL_BitSet> FindByFieldQueries();
+  std::unique_ptr<FBL_BitSet> FindByCondition(const SQL_Condition* node);
+
+ protected:
+  void CheckUniqueFrom(u16 position);  // the fields from that one on
+
+  // Of a calculated field, while fields that its formula reads hold values that aren't stored.
+  void BuildIndexOfStored(FBL_BaseField& field);
+
+  // Formulas read the fields of that table too.
+  virtual const FBL_IndexedTable* GetTableAbove() const { return nullptr; }
+
+ private:
+  std::vector<FBL_BaseField*> CollectChanges();
+  void StoreChanges(const std::vector<FBL_BaseField*>& changed);
+  template <class F>
+  void WithStoredValues(F&& visit);
+};

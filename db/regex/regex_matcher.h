@@ -1,0 +1,106 @@
+#pragma once
+
+#include <vector>
+
+#include "regex/regex_program.h"
+
+namespace regex {
+
+// Follows a program through a text, one way at a time. What else could be tried is kept on a stack
+// of its own, never on the thread's, together with the values to restore on the way back.
+class Matcher {
+ public:
+  // Offsets of a group's text, or -1. A group that has started and not ended has no end.
+  struct Span {
+    int start = -1;
+    int end = -1;
+  };
+
+  enum Failure { kNoMatch = -1, kGaveUp = -2 };
+
+  // Both must outlive the matcher; `fold` may be null when the program folds nothing.
+  Matcher(const Program& program, int groupCount, const CaseTable* fold);
+
+  // Begins a search in another text, which must stay until the search ends.
+  void SetText(const std::uint8_t* text, int size, bool wantsGroups);
+
+  // The length of the match that begins at `position`, or a Failure. Throws std::bad_alloc.
+  int MatchAt(int position);
+
+  // After a match, when they were wanted. Entry 0 isn't used.
+  const std::vector<Span>& Groups() const { return groups_; }
+
+  // Gives back the memory that an unusual search needed.
+  void Trim();
+
+ private:
+  struct Point {
+    enum Kind : std::uint8_t {
+      kAlternative,   // go on at step `index`, from `position`
+      kRun,           // the run `index` may also end anywhere from `value` to `position`
+      kLazyRun,       // the run `index`, now at `position`, may take more bytes, up to `value`
+      kIteration,     // an iteration of loop `index` began here, a required one if `value` is 1
+      kLookAhead,     // a look-ahead began here
+      kRestoreGroup,  // group `index` lay from `position` to `value`
+      kRestoreCount,  // loop `index` had begun `value` iterations
+    };
+    Kind kind;
+    std::uint16_t words;
+    int index;
+    int position;
+    int value;
+  };
+
+  static bool Restores(Point::Kind kind) {
+    return kind == Point::kRestoreGroup || kind == Point::kRestoreCount;
+  }
+  // A run stands for as many points as it has ends left.
+  static long long Words(const Point& point) {
+    const int points = point.kind == Point::kRun ? point.position - point.value + 1 : 1;
+    return static_cast<long long>(points) * point.words;
+  }
+
+  void Push(Point::Kind kind, int index, int position, int value);
+  void Grow();
+  int GoBack(int& position);
+  int GoBackInRun(Point& point);
+  int GoOnInLazyRun(Point& point);
+  void Restore(const Point& point);
+  void StartGroup(int group, int position);
+  void EndGroup(int group, int position);
+  const Point* EmptyIteration(int loop, int position) const;
+  int EndLookAhead();
+  void DropLookAhead();
+  int SameAsGroup(int group, int position, bool folded);
+
+  bool CanFollow(const Step& run, int position) const {
+    return position < size_ ? run.follow->bytes[text_[position]] != 0 : run.follow->atEnd;
+  }
+  bool IsWordBefore(int position) const {
+    return position > 0 && (IsWordByte(text_[position - 1]) || text_[position - 1] >= 0x80);
+  }
+  bool IsWordAt(int position) const { return position < size_ && IsWordByte(text_[position]); }
+  bool IsLineStart(int position) const {
+    return position == 0 || (position < size_ && text_[position - 1] == '\n');
+  }
+  // After a final newline there is no further line to end.
+  bool IsLineEnd(int position) const {
+    if (position < size_) return text_[position] == '\n';
+    return size_ == 0 || text_[size_ - 1] != '\n';
+  }
+
+  const Program& program_;
+  const CaseTable* fold_;
+  const std::uint8_t* text_ = nullptr;
+  int size_ = 0;
+  bool keepsGroups_ = false;
+  std::vector<Span> groups_;
+  std::vector<int> counts_;  // by loop: the iterations begun
+  std::vector<Point> stack_;
+  std::size_t top_ = 0;
+  long long words_ = 0;
+  int pointWords_ = 0;
+  long long effortLeft_ = 0;
+};
+
+}  // namespace regex

@@ -1,0 +1,527 @@
+#include "regex/regex_program.h"
+
+#include <algorithm>
+
+namespace regex {
+namespace {
+
+constexpr int kNone = -1;
+
+// How many steps are looked at to find what can follow one: long rows of optional parts would take
+// quadratic time otherwise.
+constexpr int kMaxLookedAt = 200;
+
+// Until ResolveTargets, steps lead to addresses in the code, or directly to a step.
+constexpr int DirectlyTo(std::size_t step) {
+  return ~static_cast<int>(step);
+}
+
+class Decoder {
+ public:
+  Decoder(const Code& code, bool ignoreCase, const CaseTable* fold)
+      : code_(code),
+        size_(static_cast<int>(code.size())),
+        fold_(fold),
+        ignoreCase_(ignoreCase),
+        stepAt_(code.size() + 1, kNone),
+        leadsTo_(code.size() + 1, kNone),
+        closing_(code.size() + 1, kNone),
+        loopAt_(code.size() + 1, kNone) {}
+
+  Program Run() {
+    FindLoops();
+    for (int address = 0; address < size_;) address = DecodeAt(address);
+    stepAt_[size_] = static_cast<int>(steps_.size());
+    Add(StepKind::kMatch, size_);
+    ResolveTargets();
+    RemoveNeedlessGuards();
+    program_.first = FirstFrom(program_.start, kNone);
+    for (Step& step : steps_) {
+      if (step.kind == StepKind::kRun || step.kind == StepKind::kLazyRun) SettleRun(step);
+    }
+    return std::move(program_);
+  }
+
+ private:
+  // The reference is good until the next step is added.
+  Step& Add(StepKind kind, int next, int other) {
+    Step& step = steps_.emplace_back();
+    step.kind = kind;
+    step.next = next;
+    step.other = other;
+    return step;
+  }
+  Step& Add(StepKind kind, int next) { return Add(kind, next, next); }
+  ByteSet DotSet() const {
+    return BytesWhere([this](std::uint8_t c) { return dotMatchesNewline_ || c != '\n'; });
+  }
+  const ByteSet* Keep(const ByteSet& set) { return &*program_.sets.insert(set).first; }
+
+  void FindLoops();
+  int DecodeAt(int address);
+  int DecodeRun(int address);
+  void DecodeInstruction(int address, int next);
+  void DecodeLoopHead(int address);
+  void DecodeCountedHead(int address);
+  void DecodeLiteral(int address, int next);
+  int Iterations(int close) const;
+  bool SetAt(int address, ByteSet& set) const;
+  bool IsOneByte(int address, int end, ByteSet& set) const;
+
+  void ResolveTargets();
+  void RemoveNeedlessGuards();
+  int SkipNothing(int index) const;
+  FirstBytes FirstFrom(int start, int end);
+  void SettleRun(Step& run);
+
+  const Code& code_;
+  const int size_;
+  const CaseTable* fold_;
+  // Options hold for the code between their instructions, whatever way the matcher comes from.
+  bool ignoreCase_;
+  bool dotMatchesNewline_ = false;
+  Program program_;
+  std::vector<Step>& steps_ = program_.steps;
+  // By address:
+  std::vector<int> stepAt_;   // the first step decoded from there
+  std::vector<int> leadsTo_;  // where an instruction without a step of its own goes on
+  std::vector<int> closing_;  // of a loop's head: the jump back to it
+  std::vector<int> loopAt_;   // of a loop's head: its number
+  std::vector<int> lookedAt_;
+  int look_ = 0;
+};
+
+void Decoder::FindLoops() {
+  for (int address = 0; address < size_; address = After(code_, address)) {
+    switch (code_[address]) {
+      case maybe_finalize_jump:
+      case finalize_push:
+      case jump_n:
+      case finalize_push_n: {
+        const int head = TargetOf(code_, address);
+        closing_[head] = address;
+        loopAt_[head] = program_.loops++;
+        break;
+      }
+      default:
+        break;
+    }
+  }
+}
+
+// Answers the address to go on at.
+int Decoder::DecodeAt(int address) {
+  const std::size_t first = steps_.size();
+  int next = DecodeRun(address);
+  if (next == kNone) {
+    next = After(code_, address);
+    // Only the first of the two is decoded: it resets the count, whose value the head knows.
+    if (code_[address] == set_number_at) next = After(code_, next);
+    DecodeInstruction(address, next);
+  }
+  if (steps_.size() > first) {
+    stepAt_[address] = static_cast<int>(first);
+  } else if (leadsTo_[address] == kNone) {
+    leadsTo_[address] = next;
+  }
+  return next;
+}
+
+// How often a loop may run, from the jump that closes it.
+int Decoder::Iterations(int close) const {
+  if (code_[close] != jump_n && code_[close] != finalize_push_n) return kNoLimit;
+  const int most = NumberAt(code_, close + 3) + 1;
+  return most == kUnbounded ? kNoLimit : most;
+}
+
+// Repeats of a single byte, as in "a?", ".*", "[a-z]+?" and "\d{2,5}". Answers the address after
+// them, or kNone when something else is at the address.
+int Decoder::DecodeRun(int address) {
+  int head = address;
+  int min = 0;
+  bool lazy = false;
+  switch (code_[address]) {
+    case anychar_repeat: {
+      Step& run = Add(StepKind::kRun, address + 1);
+      run.max = kNoLimit;
+      run.set = Keep(DotSet());
+      return address + 1;
+    }
+    case on_failure_jump:
+      break;
+    case dummy_failure_jump:
+      head = address + 3;
+      min = 1;
+      break;
+    case try_next:
+      head = address + 3;
+      lazy = true;
+      break;
+    case set_number_at:
+      head = address + 10;
+      min = NumberAt(code_, head + 3);
+      break;
+    default:
+      return kNone;
+  }
+  const int exit = TargetOf(code_, head);
+  const int close = closing_[head];
+  ByteSet set;
+  if (!IsOneByte(After(code_, head), close == kNone ? exit : close, set)) return kNone;
+  if (close != kNone && (code_[close] == finalize_push || code_[close] == finalize_push_n)) {
+    lazy = true;
+  }
+  Step& run = Add(lazy ? StepKind::kLazyRun : StepKind::kRun, exit);
+  run.min = min;
+  run.max = close == kNone ? 1 : Iterations(close);
+  run.set = Keep(set);
+  return exit;
+}
+
+void Decoder::DecodeInstruction(int address, int next) {
+  const auto addNumbered = [&](StepKind kind) { Add(kind, next).number = code_[address + 1]; };
+  switch (code_[address]) {
+    case exactn:
+      return DecodeLiteral(address, next);
+    case anychar:
+    case charset:
+    case charset_not:
+    case wordchar:
+    case notwordchar: {
+      ByteSet set;
+      SetAt(address, set);
+      Add(StepKind::kSet, next).set = Keep(set);
+      return;
+    }
+
+    case jump:
+    case jump_past_alt:
+      leadsTo_[address] = TargetOf(code_, address);
+      return;
+    case on_failure_jump:
+      return DecodeLoopHead(address);
+    case dummy_failure_jump: {
+      Step& step = Add(StepKind::kIterationStart, TargetOf(code_, address));
+      step.number = loopAt_[next];
+      step.min = 1;
+      return;
+    }
+    case set_number_at:
+      Add(StepKind::kCountReset, next).number = loopAt_[next];
+      return;
+    case succeed_n:
+      return DecodeCountedHead(address);
+    case maybe_finalize_jump:
+    case finalize_push:
+    case jump_n:
+    case finalize_push_n: {
+      const int head = TargetOf(code_, address);
+      Add(StepKind::kIterationEnd, next, head).number = loopAt_[head];
+      return;
+    }
+
+    case start_memory:
+      return addNumbered(StepKind::kGroupStart);
+    case stop_memory:
+      return addNumbered(StepKind::kGroupEnd);
+    case duplicate:
+      program_.refersBack = true;
+      return addNumbered(ignoreCase_ && fold_ ? StepKind::kSameAsGroupFolded
+                                              : StepKind::kSameAsGroup);
+    case casefold_on:
+    case casefold_off:
+      ignoreCase_ = code_[address] == casefold_on;
+      return;
+    case posix_on:
+    case posix_off:
+      dotMatchesNewline_ = code_[address] == posix_on;
+      return;
+
+    case start_nowidth:
+      // The target is the operand of the stop_nowidth.
+      Add(StepKind::kLookAhead, next, TargetOf(code_, address) - 1);
+      return;
+    case stop_nowidth:
+      Add(StepKind::kLookAheadEnd, next);
+      return;
+    case pop_and_fail:
+      Add(StepKind::kLookAheadFail, next);
+      return;
+
+    case begline:
+      Add(StepKind::kLineStart, next);
+      return;
+    case endline:
+      Add(StepKind::kLineEnd, next);
+      return;
+    case begbuf:
+      Add(StepKind::kTextStart, next);
+      return;
+    case endbuf:
+      Add(StepKind::kTextEnd, next);
+      return;
+    case endbuf2:
+      Add(StepKind::kTextEndOrNewline, next);
+      return;
+    case wordbeg:
+      Add(StepKind::kWordStart, next);
+      return;
+    case wordend:
+      Add(StepKind::kWordEnd, next);
+      return;
+    case wordbound:
+      Add(StepKind::kWordBoundary, next);
+      return;
+    case notwordbound:
+      Add(StepKind::kNotWordBoundary, next);
+      return;
+    default:
+      return;  // nothing to do at run time
+  }
+}
+
+// An optional part, an alternative, or the head of a loop.
+void Decoder::DecodeLoopHead(int address) {
+  const int exit = TargetOf(code_, address);
+  const int close = closing_[address];
+  int body = address + 3;
+  // In front of "a??" stands a try_next, which has no step of its own.
+  bool lazy = address >= 3 && leadsTo_[address - 3] == address && code_[address - 3] == try_next;
+  if (close != kNone) {
+    lazy = code_[close] == finalize_push;
+    body = DirectlyTo(steps_.size() + 1);
+  }
+  Add(StepKind::kSplit, lazy ? exit : body, lazy ? body : exit);
+  if (close != kNone) Add(StepKind::kIterationStart, address + 3).number = loopAt_[address];
+}
+
+void Decoder::DecodeCountedHead(int address) {
+  const int close = closing_[address];
+  const int min = NumberAt(code_, address + 3);
+  Step& head = Add(code_[close] == finalize_push_n ? StepKind::kLazyCounted : StepKind::kCounted,
+                   DirectlyTo(steps_.size() + 1), TargetOf(code_, address));
+  head.number = loopAt_[address];
+  head.min = min;
+  head.max = Iterations(close);
+  Step& body = Add(StepKind::kCountUp, After(code_, address));
+  body.number = loopAt_[address];
+  body.min = min;
+}
+
+// Bytes that are compared exactly and those that are folded become steps of their own.
+void Decoder::DecodeLiteral(int address, int next) {
+  const CaseTable* fold = ignoreCase_ ? fold_ : nullptr;
+  int last = kNone;
+  for (int at = address + 2; at < next; ++at) {
+    bool exact = fold == nullptr;
+    if (code_[at] == kExactNext && at + 1 < next) {
+      exact = true;
+      ++at;
+    }
+    const StepKind kind = exact ? StepKind::kLiteral : StepKind::kFoldedLiteral;
+    if (last == kNone || steps_[last].kind != kind) {
+      if (last != kNone) steps_[last].next = DirectlyTo(steps_.size());
+      last = static_cast<int>(steps_.size());
+      Add(kind, next).number = static_cast<int>(program_.literals.size());
+    }
+    ++steps_[last].max;
+    program_.literals.push_back(exact ? code_[at] : (*fold)[code_[at]]);
+  }
+  if (last != kNone && steps_[last].kind == StepKind::kLiteral && steps_[last].max == 1) {
+    steps_[last].kind = StepKind::kByte;
+    steps_[last].number = program_.literals.back();
+  }
+}
+
+// The bytes that an instruction accepts which always takes exactly one.
+bool Decoder::SetAt(int address, ByteSet& set) const {
+  const std::uint8_t* operand = &code_[address] + 1;
+  const CaseTable* fold = ignoreCase_ ? fold_ : nullptr;
+  const auto folded = [&](std::uint8_t c) { return fold ? (*fold)[c] : c; };
+  switch (code_[address]) {
+    case exactn:
+      if (operand[0] == 1) {
+        set = BytesWhere([&](std::uint8_t c) { return folded(c) == folded(operand[1]); });
+        return true;
+      }
+      if (operand[0] == 2 && operand[1] == kExactNext) {
+        set = BytesWhere([&](std::uint8_t c) { return c == operand[2]; });
+        return true;
+      }
+      return false;
+    case anychar:
+      set = DotSet();
+      return true;
+    case charset:
+    case charset_not:
+      set = BytesWhere([&](std::uint8_t raw) {
+        const std::uint8_t c = folded(raw);
+        const bool in = c / 8 < operand[0] && (operand[1 + c / 8] >> c % 8 & 1);
+        return in == (code_[address] == charset);
+      });
+      return true;
+    case wordchar:
+      set = BytesWhere(IsWordByte);
+      return true;
+    case notwordchar:
+      set = BytesWhere([](std::uint8_t c) { return !IsWordByte(c); });
+      return true;
+    default:
+      return false;
+  }
+}
+
+// Whether the code up to `end` takes one byte and does nothing else.
+bool Decoder::IsOneByte(int address, int end, ByteSet& set) const {
+  while (address < end && code_[address] == start_paren) ++address;
+  if (address >= end || !SetAt(address, set)) return false;
+  address = After(code_, address);
+  while (address < end && code_[address] == stop_paren) ++address;
+  return address == end;
+}
+
+void Decoder::ResolveTargets() {
+  // Jumps without a step lead forward, so what they lead to is known when going backward.
+  for (int address = size_; address >= 0; --address) {
+    if (leadsTo_[address] != kNone) stepAt_[address] = stepAt_[leadsTo_[address]];
+  }
+  const auto resolve = [&](int target) { return target < 0 ? ~target : stepAt_[target]; };
+  for (Step& step : steps_) {
+    step.next = resolve(step.next);
+    step.other = resolve(step.other);
+  }
+  program_.start = stepAt_[0];
+}
+
+// Most loops take at least one byte in every iteration.
+void Decoder::RemoveNeedlessGuards() {
+  std::vector<int> ends(program_.loops, kNone);
+  std::vector<bool> needed(program_.loops);
+  for (std::size_t i = 0; i < steps_.size(); ++i) {
+    if (steps_[i].kind == StepKind::kIterationEnd) ends[steps_[i].number] = static_cast<int>(i);
+  }
+  for (const Step& step : steps_) {
+    if (step.kind != StepKind::kIterationStart && step.kind != StepKind::kCountUp) continue;
+    const FirstBytes first = FirstFrom(step.next, ends[step.number]);
+    if (first.anywhere || first.atEnd) needed[step.number] = true;
+  }
+  for (Step& step : steps_) {
+    switch (step.kind) {
+      case StepKind::kCountUp:
+        step.guarded = needed[step.number];
+        break;
+      case StepKind::kIterationStart:
+        if (!needed[step.number]) step.kind = StepKind::kNothing;
+        break;
+      case StepKind::kIterationEnd:
+        if (needed[step.number]) break;
+        step.kind = StepKind::kNothing;
+        step.next = step.other;
+        break;
+      default:
+        break;
+    }
+  }
+  for (Step& step : steps_) {
+    step.next = SkipNothing(step.next);
+    step.other = SkipNothing(step.other);
+  }
+  program_.start = SkipNothing(program_.start);
+}
+
+int Decoder::SkipNothing(int index) const {
+  while (steps_[index].kind == StepKind::kNothing) index = steps_[index].next;
+  return index;
+}
+
+// Where the step `end` can be reached without taking a byte, the answer is "anywhere".
+FirstBytes Decoder::FirstFrom(int start, int end) {
+  FirstBytes first;
+  lookedAt_.resize(steps_.size());
+  ++look_;
+  std::vector<int> pending{start};
+  const auto addSet = [&](const ByteSet& set) {
+    for (std::size_t c = 0; c < set.size(); ++c) first.bytes[c] |= set[c];
+  };
+  for (int count = 0; !pending.empty(); ++count) {
+    const int index = pending.back();
+    pending.pop_back();
+    if (index == end || count == kMaxLookedAt) {
+      first.anywhere = true;
+      return first;
+    }
+    if (lookedAt_[index] == look_) continue;
+    lookedAt_[index] = look_;
+    const Step& step = steps_[index];
+    switch (step.kind) {
+      case StepKind::kByte:
+        first.bytes[step.number] = 1;
+        break;
+      case StepKind::kLiteral:
+        first.bytes[program_.literals[step.number]] = 1;
+        break;
+      case StepKind::kFoldedLiteral:
+        for (int c = 0; c < 256; ++c) {
+          if ((*fold_)[c] == program_.literals[step.number]) first.bytes[c] = 1;
+        }
+        break;
+      case StepKind::kSet:
+        addSet(*step.set);
+        break;
+      case StepKind::kRun:
+      case StepKind::kLazyRun:
+        addSet(*step.set);
+        if (step.min == 0) pending.push_back(step.next);
+        break;
+      case StepKind::kSplit:
+      case StepKind::kIterationEnd:
+      case StepKind::kCounted:
+      case StepKind::kLazyCounted:
+        pending.push_back(step.next);
+        pending.push_back(step.other);
+        break;
+      case StepKind::kLookAhead:
+        // What follows the look-ahead decides.
+        pending.push_back(steps_[step.other].next);
+        break;
+      case StepKind::kTextEndOrNewline:
+      case StepKind::kLineEnd:
+        first.bytes['\n'] = 1;
+        first.atEnd = true;
+        break;
+      case StepKind::kTextEnd:
+        first.atEnd = true;
+        break;
+      case StepKind::kMatch:
+      case StepKind::kSameAsGroup:
+      case StepKind::kSameAsGroupFolded:
+      case StepKind::kLookAheadEnd:
+      case StepKind::kLookAheadFail:
+        first.anywhere = true;
+        return first;
+      default:
+        pending.push_back(step.next);
+    }
+  }
+  return first;
+}
+
+void Decoder::SettleRun(Step& run) {
+  const FirstBytes follow = FirstFrom(run.next, kNone);
+  if (follow.anywhere) return;
+  run.exclusive = true;
+  for (int c = 0; c < 256; ++c) {
+    if ((*run.set)[c] && follow.bytes[c]) run.exclusive = false;
+  }
+  // Then there is one end to try, however many bytes the run prefers.
+  if (run.exclusive) run.kind = StepKind::kRun;
+  run.follow = program_.follows.emplace_back(std::make_unique<FirstBytes>(follow)).get();
+}
+
+}  // namespace
+
+Program Decode(const Code& code, bool ignoreCase, const CaseTable* fold) {
+  return Decoder(code, ignoreCase, fold).Run();
+}
+
+}  // namespace regex
