@@ -307,6 +307,18 @@ void FBL_BaseField::FreeOldValue() {
 
 // ---- State
 
+FBL_StoredValues::FBL_StoredValues(const FBL_FieldTable* table) {
+  if (table) table->CollectFormulaInput(mFields);
+  for (FBL_BaseField* const field : mFields) {
+    mRecords.push_back(field->GetCurrentRecID());
+    field->SetCurrentRecID(0);
+  }
+}
+
+FBL_StoredValues::~FBL_StoredValues() {
+  for (size_t i = 0; i < mFields.size(); ++i) mFields[i]->SetCurrentRecID(mRecords[i]);
+}
+
 FBL_FieldState::FBL_FieldState(FBL_BaseField& field)
     : mField(field),
       mRecord(field.mCurrentRecID),

@@ -266,8 +266,8 @@ class FBL_BaseField : public FBL_IndexedField {
   void SwapKey(void* key, bool toMachine) const override;
   FBL_DataBase& GetIndexDataBase() const override;
   FBL_DataBaseFile& GetRecordFile() const override;
-  FBL_CipherHandle GetIndexEncryptor() const override { return GetEncryptor(); }
-  FBL_CipherHandle GetIndexDecryptor() const override { return GetDecryptor(); }
+  FBL_CipherHandle GetIndexEncryptor() const override;
+  FBL_CipherHandle GetIndexDecryptor() const override;
   FBL_String GetIndexName() const override;
   void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task) override;
   void OnIndexDeleted() override { DropSortHelper(); }
@@ -295,6 +295,11 @@ class FBL_BaseField : public FBL_IndexedField {
   bool Evaluate(void* out, F&& compute);
 
   void StoreNullBit(RecID record);  // the current null flag, when there is a nulls file
+
+  // For ReplaceCiphers: the index is enciphered anew, or builds itself anew.
+  void ReplaceIndexCiphers(const FBL_CipherHandle& oldDecryptor,
+                           const FBL_CipherHandle& newEncryptor,
+                           const FBL_CipherHandle& newDecryptor);
 
   // Whether changed properties can be written to the system items now.
   bool MayStoreItems() const;
@@ -369,6 +374,21 @@ bool FBL_BaseField::Evaluate(void* out, F&& compute) {
   std::memset(out, 0, GetValueSize());
   return false;
 }
+
+// Formulas read the fields' current values for the current record: those may not be stored yet, or
+// another object may have changed the record since. For a scope they get the stored ones for every
+// record, as keys of an index need them. Meanwhile the stored fields are on no record.
+class FBL_StoredValues {
+ public:
+  explicit FBL_StoredValues(const FBL_FieldTable* table);
+  FBL_StoredValues(const FBL_StoredValues&) = delete;
+  FBL_StoredValues& operator=(const FBL_StoredValues&) = delete;
+  ~FBL_StoredValues();
+
+ private:
+  std::vector<FBL_BaseField*> mFields;
+  std::vector<RecID> mRecords;  // that the fields are on
+};
 
 // Puts a field's record, value, null and changed state back at the end of a scope. For work that
 // has to visit other records through the field. Not for the BLOB kinds, which forget an unsaved

@@ -17,8 +17,23 @@ FBL_CipherHandle FBL_BaseField::GetDecryptor() const {
   return file ? file->GetReadCipher() : nullptr;
 }
 
+// A calculated field has no values of its own, but its index holds what is computed from others.
+
+FBL_CipherHandle FBL_BaseField::GetIndexEncryptor() const {
+  if (!IsMethod()) return GetEncryptor();
+  if (mProperties->index) return mProperties->index->GetWriteCipher();
+  return mOwner ? mOwner->GetEncryptor() : nullptr;
+}
+
+FBL_CipherHandle FBL_BaseField::GetIndexDecryptor() const {
+  if (!IsMethod()) return GetDecryptor();
+  if (mProperties->index) return mProperties->index->GetReadCipher();
+  return mOwner ? mOwner->GetDecryptor() : nullptr;
+}
+
+// Clones find their files as they are.
 void FBL_BaseField::InheritEncryption() {
-  if (!mOwner || GetEncryptor()) return;
+  if (!mOwner || mCloneSource != this || GetEncryptor()) return;
   const FBL_CipherHandle encryptor = mOwner->GetEncryptor();
   if (!encryptor) return;
   SetCipher(encryptor, FBL_EmbededFile::kEncryptor);
@@ -85,8 +100,8 @@ void FBL_BaseField::ReplaceCiphers(const FBL_CipherHandle& oldDecryptor,
                                    const FBL_CipherHandle& newEncryptor,
                                    const FBL_CipherHandle& newDecryptor) {
   FBL_FieldProperties& properties = *mProperties;
-  const FBL_CipherHandle encryptor = GetEncryptor();
-  const FBL_CipherHandle decryptor = GetDecryptor();
+  const FBL_CipherHandle encryptor = GetIndexEncryptor();
+  const FBL_CipherHandle decryptor = GetIndexDecryptor();
   if (!AreSameCipher(decryptor, oldDecryptor)) return;
 
   std::vector<FBL_EmbededFile*> done;
@@ -102,10 +117,16 @@ void FBL_BaseField::ReplaceCiphers(const FBL_CipherHandle& oldDecryptor,
     }
     throw;
   }
+  ReplaceIndexCiphers(decryptor, newEncryptor, newDecryptor);
+}
+
+void FBL_BaseField::ReplaceIndexCiphers(const FBL_CipherHandle& oldDecryptor,
+                                        const FBL_CipherHandle& newEncryptor,
+                                        const FBL_CipherHandle& newDecryptor) {
   FBL_SecondaryIndex* const index = GetIndex();
   if (!index) return;
   try {
-    index->ChangeCipher(decryptor, newEncryptor, newDecryptor);
+    index->ChangeCipher(oldDecryptor, newEncryptor, newDecryptor);
   } catch (const xFBL_Exception&) {  // then it builds itself anew
     index->Delete();
     index->SetCipher(newEncryptor, FBL_EmbededFile::kEncryptor);

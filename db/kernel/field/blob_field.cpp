@@ -572,13 +572,10 @@ void BF_BLOB::ReplaceCiphers(const FBL_CipherHandle& oldDecryptor,
                              const FBL_CipherHandle& newEncryptor,
                              const FBL_CipherHandle& newDecryptor) {
   FBL_BLOBFile* const file = GetBlobFile();
-  if (!file || !AreSameCipher(GetDecryptor(), oldDecryptor)) return;
+  if (!file) return BF_ULONG::ReplaceCiphers(oldDecryptor, newEncryptor, newDecryptor);
+  if (!AreSameCipher(GetDecryptor(), oldDecryptor)) return;
   file->ChangeCipher(oldDecryptor, newEncryptor, newDecryptor);
-  FBL_SecondaryIndex* const index = GetIndex();
-  if (!index) return;
-  index->Delete();  // it builds itself anew
-  index->SetCipher(newEncryptor, FBL_EmbededFile::kEncryptor);
-  index->SetCipher(newDecryptor, FBL_EmbededFile::kDecryptor);
+  ReplaceIndexCiphers(oldDecryptor, newEncryptor, newDecryptor);
 }
 
 FBL_CipherHandle BF_BLOB::GetEncryptor() const {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "base/string.h"
 #include "storage/bit_set_file.h"
@@ -27,6 +28,9 @@ class FBL_FieldTable {
   std::unique_ptr<FBL_BitSet> GetAllRecords()
       const;  // the live ones, of a universe up to the highest
   std::unique_ptr<FBL_BitSet> MakeEmptySet() const;  // of the same universe
+
+  // The stored fields that formulas of this table read: its own and those above.
+  virtual void CollectFormulaInput(std::vector<FBL_BaseField*>& /*fields*/) const {}
 
  protected:
   ~FBL_FieldTable() = default;

@@ -21,7 +21,10 @@ FBL_ValueScan::FBL_ValueScan(FBL_BaseField& field)
       mIsText(field.GetTypeCode() == kTypeString || field.GetTypeCode() == kTypeVarChar),
       mValue(mValueSize + 1) {
   const FBL_FieldProperties& properties = field.GetProperties();
-  if (field.HasMethod()) return;
+  if (field.HasMethod()) {
+    mFormulaInput.emplace(field.GetTable());
+    return;
+  }
   if (properties.valueFile) {
     mPrefetch = std::make_unique<FBL_PrefetchScope>(*properties.valueFile, 0,
                                                     properties.valueFile->GetLength());

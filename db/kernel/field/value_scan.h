@@ -1,6 +1,7 @@
-// Reads a field's values of many records without moving the field.
+// Reads the stored values that a field has in many records without moving the field.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "field/base_field.h"
@@ -27,6 +28,7 @@ class FBL_ValueScan {
   FBL_EmbededFile* mFile = nullptr;  // the array of values that it reads in pieces, if there is one
   std::unique_ptr<FBL_PrefetchScope> mPrefetch;
   std::unique_ptr<FBL_BitSet> mNulls;
+  std::optional<FBL_StoredValues> mFormulaInput;  // of a calculated field
   u32 mValueSize;
   bool mIsText;
   std::vector<u8> mPiece;

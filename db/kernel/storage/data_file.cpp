@@ -301,8 +301,13 @@ void FBL_DataFile::Flush() {
   FBL_FileWin::Flush();
 }
 
+// The newest first: those of a table's values are younger than the one that tells which records
+// live, and should the process end meanwhile, no record lives without its values.
 void FBL_DataFile::WriteBackEmbeddedFiles() {
-  for (FBL_EmbededFile* const file : mEmbeddedFiles) file->GetCache().WriteBackFile(*file);
+  for (u32 i = mEmbeddedFiles.Count(); i != 0; --i) {
+    FBL_EmbededFile& file = *mEmbeddedFiles.GetItem(i);
+    file.GetCache().WriteBackFile(file);
+  }
 }
 
 void FBL_DataFile::SetHeader(const FBL_DataFileHeader& header) {

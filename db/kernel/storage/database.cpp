@@ -263,16 +263,20 @@ void FBL_DataBase::UpdateReadOnly() {
   }
 }
 
+// What others refer to is written before them: large values before the records that name them, and
+// those before the description.
 void FBL_DataBase::Flush() {
   if (GetMainCache() == nullptr || mReadOnly) return;
-  for (FBL_DataFile* const file : GetFiles()) {
-    if (file->IsOpen()) file->Flush();
+  const Files files = GetFiles();
+  for (auto file = files.rbegin(); file != files.rend(); ++file) {
+    if ((*file)->IsOpen()) (*file)->Flush();
   }
 }
 
 void FBL_DataBase::FlushFiles() {
-  for (FBL_DataFile* const file : GetFiles()) {
-    if (file->IsOpen() && !IsOnlyIndex(file)) file->Flush();
+  const Files files = GetFiles();
+  for (auto file = files.rbegin(); file != files.rend(); ++file) {
+    if ((*file)->IsOpen() && !IsOnlyIndex(*file)) (*file)->Flush();
   }
 }
 

@@ -1,5 +1,7 @@
 #include "table/indexed_table.h"
 
+#include <optional>
+
 #include "base/error.h"
 
 namespace {
@@ -29,6 +31,13 @@ bool TryIndex(FBL_BaseField& field, F&& change) {
     DropIndex(field);
     return false;
   }
+}
+
+// Keeps the value aside that the index has a key of.
+void LoadOldValueOf(FBL_BaseField& field) {
+  std::optional<FBL_StoredValues> formulaInput;
+  if (field.HasMethod()) formulaInput.emplace(field.GetTable());
+  field.LoadOldValue();
 }
 
 // Frees what LoadOldValue has kept, on every way out.
@@ -109,49 +118,13 @@ void FBL_IndexedTable::OpenIndexes() {
 
 // ---- Unique values
 
-// Formulas read the fields' current values for the current record. Here they get the stored ones
-// for every record, as is needed for an old key, and for an index that has to be built first.
-template <class F>
-void FBL_IndexedTable::WithStoredValues(F&& visit) {
-  class Elsewhere {
-   public:
-    explicit Elsewhere(FBL_BaseField& field) : mField(&field), mRecord(field.GetCurrentRecID()) {
-      field.SetCurrentRecID(0);
-    }
-    Elsewhere(Elsewhere&& other) noexcept : mField(other.mField), mRecord(other.mRecord) {
-      other.mField = nullptr;
-    }
-    ~Elsewhere() {
-      if (mField) mField->SetCurrentRecID(mRecord);
-    }
-
-   private:
-    FBL_BaseField* mField;
-    RecID mRecord;
-  };
-  std::vector<Elsewhere> elsewhere;
-  for (const FBL_IndexedTable* table = this; table; table = table->GetTableAbove()) {
-    for (FBL_BaseField* const field : table->mFields) {
-      if (IsStored(*field) && field->HasChanged()) elsewhere.emplace_back(*field);
-    }
-  }
-  visit();
-}
-
-void FBL_IndexedTable::BuildIndexOfStored(FBL_BaseField& field) {
-  WithStoredValues([&] { field.EnsureIndexBuilt(); });
-}
-
 void FBL_IndexedTable::CheckUniqueBeforeAdd() {
   CheckUniqueFrom(1);
 }
 
 void FBL_IndexedTable::CheckUniqueFrom(u16 position) {
   for (u32 i = position; i <= mFields.Count(); ++i) {
-    FBL_BaseField& field = *mFields.GetItem(i);
-    if (!(field.GetFlags() & kUnique)) continue;
-    if (field.HasMethod()) BuildIndexOfStored(field);
-    if (field.IsTaken(0)) throw xFBL_FieldIsUnique();
+    if (mFields.GetItem(i)->IsTaken(0)) throw xFBL_FieldIsUnique();
   }
 }
 
@@ -197,11 +170,9 @@ std::vector<FBL_BaseField*> FBL_IndexedTable::CollectChanges() {
     if (!field->HasMethod() || !field->IsMethodDirty()) continue;
     changed.push_back(field);
     if (!field->GetIndex()) continue;
-    WithStoredValues([&] {
-      TryIndex(*field, [&] {
-        field->EnsureIndexBuilt();
-        field->LoadOldValue();
-      });
+    TryIndex(*field, [&] {
+      field->EnsureIndexBuilt();
+      LoadOldValueOf(*field);
     });
   }
   return changed;
@@ -219,7 +190,11 @@ void FBL_IndexedTable::StoreChanges(const std::vector<FBL_BaseField*>& changed) 
   }
   for (FBL_BaseField* const field : changed) {
     field->FreeOldValue();
-    TryIndex(*field, [&] { field->IndexInsert(mCurrentRecord, true); });
+    TryIndex(*field, [&] {
+      std::optional<FBL_StoredValues> formulaInput;
+      if (field->HasMethod()) formulaInput.emplace(this);
+      field->IndexInsert(mCurrentRecord, true);
+    });
   }
 }
 
@@ -234,7 +209,7 @@ void FBL_IndexedTable::DeleteRecord(bool force) {
     const OldValues old(mFields);
     for (FBL_BaseField* const field : mFields) {
       TryIndex(*field, [&] {
-        if (field->GetIndex()) field->LoadOldValue();  // the current one may be unreadable
+        if (field->GetIndex()) LoadOldValueOf(*field);  // the current one may be unreadable
         field->IndexRemove(mCurrentRecord, true);
       });
     }

@@ -35,15 +35,7 @@ class FBL_IndexedTable : public FBL_Table {
  protected:
   void CheckUniqueFrom(u16 position);  // the fields from that one on
 
-  // Of a calculated field, while fields that its formula reads hold values that aren't stored.
-  void BuildIndexOfStored(FBL_BaseField& field);
-
-  // Formulas read the fields of that table too.
-  virtual const FBL_IndexedTable* GetTableAbove() const { return nullptr; }
-
  private:
   std::vector<FBL_BaseField*> CollectChanges();
   void StoreChanges(const std::vector<FBL_BaseField*>& changed);
-  template <class F>
-  void WithStoredValues(F&& visit);
 };

@@ -1,0 +1,104 @@
+#include "object/object_test_support.h"
+
+namespace {
+
+using Expected = std::vector<std::string>;
+
+class ObjectEncryptionTest : public ObjectTest {
+ protected:
+  // Whether the field's file holds the text as it is.
+  static bool IsReadable(FBL_BaseField& field, const char* text) {
+    field.Flush();
+    FBL_EmbededFile& file = *field.GetProperties().valueFile;
+    std::string content(file.GetLength(), 0);
+    file.ReadAt(content.data(), 0, static_cast<u32>(content.size()));
+    return content.find(text) != std::string::npos;
+  }
+  bool IsReadable(const char* table, const char* field, const char* text) {
+    return IsReadable(*Table(table).FindField(field), text);
+  }
+
+  void ExpectLocked(const char* name) {
+    Object& object = Table(name);
+    EXPECT_TRUE(object.IsEncrypted());
+    EXPECT_EQ(ErrorOf([&] { object.AddRecord(); }), kErrorWrongEncryptionKey);
+    EXPECT_EQ(ErrorOf([&] { object.DeleteAllRecords(); }), kErrorWrongEncryptionKey);
+    EXPECT_EQ(ErrorOf([&] {
+                object.ChangeFieldType(object.GetField(object.GetFieldCount()), kTypeText, 0);
+              }),
+              kErrorWrongEncryptionKey);
+    EXPECT_EQ(ErrorOf([&] { object.RebuildIndexes(); }), kErrorWrongEncryptionKey);
+    EXPECT_EQ(ErrorOf([&] { object.ChangeKey(nullptr, nullptr); }), kErrorWrongEncryptionKey);
+    EXPECT_EQ(ErrorOf([&] { object.UseKey(Key("wrong")); }), kErrorWrongEncryptionKey);
+    EXPECT_EQ(ErrorOf([&] { object.UseKey(nullptr); }), kErrorWrongEncryptionKey);
+  }
+};
+
+TEST_F(ObjectEncryptionTest, AnObjectHasAKeyOfItsOwn) {
+  Object& parent = Create("Parent", {kTypeString});
+  Object& child = Create("Child", {kTypeString, kTypeVarChar}, &parent, Object::kOneChild);
+  child.FindField("B")->SetFlag(kIndexed, true);
+  Add(child, {"visible", "hiddenString", "hiddenText"});
+  EXPECT_TRUE(IsReadable("Child", "B", "hiddenString"));
+  child.ChangeKey(Key("ignored"), Key("secret"));
+  EXPECT_FALSE(IsReadable("Child", "B", "hiddenString"));
+  EXPECT_FALSE(IsReadable("Child", "C", "hiddenText"));
+  EXPECT_TRUE(IsReadable("Child", "A", "visible"));
+  EXPECT_FALSE(parent.IsEncrypted());
+  EXPECT_EQ(ErrorOf([&] { child.ChangeKey(Key("wrong"), nullptr); }), kErrorWrongEncryptionKey);
+
+  Reopen();
+  ExpectLocked("Child");
+  EXPECT_EQ(Rows(Table("Parent")), Expected{"visible"});
+  Table("Child").StoreItems();  // knows nothing of the key, and so leaves it described as it is
+  Reopen();
+  // Who asks a field directly finds nothing, but must not spoil the index.
+  const FBL_String wanted = "hiddenString";
+  ErrorOf([&] { Table("Child").FindField("B")->FindRangeByText(&wanted, true, &wanted, true); });
+  Table("Child").UseKey(Key("secret"));
+  EXPECT_EQ(Rows(Table("Child")), Expected{"visible hiddenString hiddenText"});
+  EXPECT_EQ(Find(Table("Child"), "B", "hiddenString"), std::vector<RecID>{1});
+  Add(Table("Child"), {"b", "c", "d"});
+
+  Table("Child").ChangeKey(Key("secret"), nullptr);
+  EXPECT_FALSE(Table("Child").IsEncrypted());
+  Reopen();
+  EXPECT_EQ(Rows(Table("Child")), (Expected{"visible hiddenString hiddenText", "b c d"}));
+}
+
+TEST_F(ObjectEncryptionTest, ObjectsFollowTheKeyOfTheDatabase) {
+  Object& parent = Create("Parent", {kTypeString});
+  Add(Create("Child", {kTypeString}, &parent, Object::kOneChild), {"inherited", "hiddenString"});
+  Add(Create("Own", {kTypeString}), {"ownSecret"});
+  Add(Create("Plain", {kTypeString}), {"visible"});
+  Table("Own").ChangeKey(nullptr, Key("own"));
+  database->ChangeEncryption(nullptr, Key("first"));
+  EXPECT_FALSE(IsReadable("Child", "B", "hiddenString"));
+  Table("Plain").ChangeKey(Key("first"), nullptr);
+  EXPECT_TRUE(IsReadable("Plain", "A", "visible"));
+
+  Reopen("first");
+  EXPECT_EQ(Rows(Table("Child")), Expected{"inherited hiddenString"});
+  EXPECT_EQ(Rows(Table("Plain")), Expected{"visible"});
+  ExpectLocked("Own");
+  Table("Own").UseKey(Key("own"));
+  EXPECT_EQ(Rows(Table("Own")), Expected{"ownSecret"});
+  database->ChangeEncryption(Key("first"), Key("second"));
+
+  Reopen();
+  ExpectLocked("Child");
+  ExpectLocked("Parent");
+  EXPECT_EQ(Rows(Table("Plain")), Expected{"visible"});
+  Table("Parent").UseKey(Key("second"));
+  Table("Child").UseKey(Key("second"));
+  EXPECT_EQ(Rows(Table("Child")), Expected{"inherited hiddenString"});
+
+  Reopen("second");
+  database->ChangeEncryption(Key("second"), nullptr);
+  Reopen();
+  EXPECT_EQ(Rows(Table("Child")), Expected{"inherited hiddenString"});
+  EXPECT_EQ(Rows(Table("Plain")), Expected{"visible"});
+  ExpectLocked("Own");
+}
+
+}  // namespace

@@ -1,0 +1,134 @@
+#include "query/cursor.h"
+
+#include "base/error.h"
+#include "query/cursor_table_indirect.h"
+#include "query/cursor_table_tmp.h"
+#include "query/parser.h"
+
+OBL_Cursor::OBL_Cursor(OBL_DataBase& database) : mDataBase(database) {
+  database.GetCursors().Append(this);
+}
+
+OBL_Cursor::~OBL_Cursor() {
+  FBL_Array<OBL_DependentObject*>& cursors = mDataBase.GetCursors();
+  cursors.Remove(cursors.IndexOf(this));
+}
+
+i32 OBL_Cursor::Prepare(const char* sql) {
+  mTable = nullptr;
+  mStatement = nullptr;
+  mParseError = kErrorNone;
+  mSQL = FBL_String(sql);
+  try {
+    mStatement = ParseSelect(mDataBase, mSQL);
+  } catch (const xFBL_Exception& failure) {
+    mParseError = failure.GetCode();
+  }
+  return mErrorCode = mParseError;
+}
+
+i32 OBL_Cursor::Open() {
+  mTable = nullptr;
+  mErrorCode = mParseError;
+  if (!mStatement) return mErrorCode;
+  try {
+    if (mStatement->hasAggregates) {
+      mTable = std::make_unique<OBL_CursorTable_Tmp>(mDataBase);
+    } else {
+      mTable = std::make_unique<OBL_CursorTable_Indirect>(mDataBase);
+    }
+    mTable->Prepare(*mStatement);
+    mTable->First();
+  } catch (const xFBL_Exception& failure) {
+    mErrorCode = failure.GetCode();
+  }
+  return mErrorCode;
+}
+
+// ---- Reading
+
+u16 OBL_Cursor::GetFieldCount() const {
+  return mTable ? mTable->GetFieldCount() : 0;
+}
+
+FBL_BaseField* OBL_Cursor::GetField(u16 column) const {
+  return mTable ? mTable->GetField(column) : nullptr;
+}
+
+u32 OBL_Cursor::GetRecordCount() const {
+  return mTable ? mTable->GetRecordCount() : 0;
+}
+
+bool OBL_Cursor::First() {
+  return mTable && mTable->First();
+}
+
+bool OBL_Cursor::Last() {
+  return mTable && mTable->Last();
+}
+
+bool OBL_Cursor::Next() {
+  return mTable && mTable->Next();
+}
+
+bool OBL_Cursor::Prev() {
+  return mTable && mTable->Prev();
+}
+
+bool OBL_Cursor::GoToRecord(u32 row) {
+  return mTable && mTable->GoToRecord(row);
+}
+
+u32 OBL_Cursor::GetCurrentPosition() const {
+  return mTable ? mTable->GetCurrentPosition() : 0;
+}
+
+void OBL_Cursor::ExportText(OBL_TextFile file) {
+  if (mTable) mTable->ExportText(std::move(file));
+}
+
+// ---- Editing
+
+bool OBL_Cursor::IsReadOnly() const {
+  return !mTable || mTable->IsReadOnly();
+}
+
+bool OBL_Cursor::MayChange() {
+  if (!IsReadOnly()) return true;
+  mErrorCode = kErrorCannotBeUpdated;
+  return false;
+}
+
+void OBL_Cursor::SetBlank() {
+  if (mTable) mTable->SetBlank();
+}
+
+bool OBL_Cursor::AddRecord() {
+  return MayChange() && mTable->AddRecord();
+}
+
+bool OBL_Cursor::UpdateRecord() {
+  return MayChange() && mTable->UpdateRecord();
+}
+
+bool OBL_Cursor::UpdateAllRecords() {
+  if (!MayChange() || !mTable->UpdateAllRecords()) return false;
+  mDataBase.Flush();
+  return true;
+}
+
+bool OBL_Cursor::DeleteRecord() {
+  return MayChange() && mTable->DeleteRecord();
+}
+
+bool OBL_Cursor::DeleteAllRecords() {
+  return MayChange() && mTable->DeleteAllRecords();
+}
+
+void OBL_Cursor::DropRecord() {
+  if (mTable) mTable->DropRecord();
+}
+
+void OBL_Cursor::ImportText(OBL_TextFile file) {
+  if (MayChange()) mTable->ImportText(std::move(file));
+}

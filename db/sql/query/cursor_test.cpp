@@ -1,0 +1,98 @@
+#include "query/cursor.h"
+
+#include <functional>
+
+#include "query/query_test_support.h"
+
+namespace {
+
+class CursorTest : public ObjectTest {
+ protected:
+  CursorTest() {
+    InitRelations();
+    Object& table = Create("t", {kTypeLong, kTypeString});
+    for (const char* const number : {"3", "1", "2"}) Add(table, {number, "x"});
+  }
+};
+
+TEST_F(CursorTest, RunsStatements) {
+  OBL_Cursor cursor(*database);
+  EXPECT_EQ(cursor.Open(), kErrorExpectedSelect);  // nothing prepared yet
+
+  const char* const text = "SELECT a\r\nFROM t WHERE b = 'x'\nORDER BY a";
+  EXPECT_EQ(cursor.Prepare(text), 0);
+  EXPECT_EQ(cursor.GetSQL(), text);
+  EXPECT_EQ(cursor.GetRecordCount(), 0u);  // not before Open
+  EXPECT_EQ(cursor.Open(), 0);
+  EXPECT_EQ(cursor.GetFieldCount(), 1u);
+  EXPECT_EQ(cursor.GetCurrentPosition(), 1u);
+  EXPECT_EQ(AllRows(cursor), (std::vector<std::string>{"1", "2", "3"}));
+
+  // The rows are found anew; a change of all of them is safe on the disk.
+  Add(Table("t"), {"0", "x"});
+  EXPECT_EQ(cursor.Open(), 0);
+  EXPECT_EQ(AllRows(cursor), (std::vector<std::string>{"0", "1", "2", "3"}));
+  cursor.GetField(1)->SetFromText("7");
+  EXPECT_TRUE(cursor.UpdateAllRecords());
+  EXPECT_EQ(Rows(Table("t")), std::vector<std::string>(4, "7 x"));
+}
+
+// A refused change is told, and has no other effect.
+TEST_F(CursorTest, ReadOnlyResults) {
+  OBL_Cursor cursor(*database);
+  ASSERT_EQ(cursor.Prepare("SELECT Count(*) FROM t"), 0);
+  ASSERT_EQ(cursor.Open(), 0);
+  const std::function<bool()> changes[] = {
+      [&] { return cursor.AddRecord(); },        [&] { return cursor.UpdateRecord(); },
+      [&] { return cursor.UpdateAllRecords(); }, [&] { return cursor.DeleteRecord(); },
+      [&] { return cursor.DeleteAllRecords(); }, [&] { return cursor.ImportText({}), false; },
+  };
+  for (const auto& change : changes) {
+    EXPECT_FALSE(change());
+    EXPECT_EQ(cursor.GetErrorCode(), kErrorCannotBeUpdated);
+    EXPECT_EQ(cursor.Open(), 0);
+    EXPECT_EQ(AllRows(cursor), std::vector<std::string>{"3"});
+  }
+}
+
+TEST_F(CursorTest, HasNoRowsAfterAFailure) {
+  const struct {
+    const char* text;
+    i32 parseError;
+    i32 openError;
+  } cases[] = {
+      {nullptr, kErrorExpectedSelect, kErrorExpectedSelect},
+      {"SELECT a", kErrorExpectedFrom, kErrorExpectedFrom},
+      {"SELECT a FROM t WHERE a != 1", 0, kErrorWrongExpression},
+      {"SELECT x.a FROM t x, t y WHERE x.a = y.a ORDER BY y.b", 0, kErrorOrderByNotSelected},
+      {"SELECT Sum(b) FROM t", 0, kErrorWrongFieldType},
+  };
+  OBL_Cursor cursor(*database);
+  for (const auto& item : cases) {
+    ASSERT_EQ(cursor.Prepare("SELECT a FROM t"), 0);
+    ASSERT_EQ(cursor.Open(), 0);
+    EXPECT_EQ(cursor.Prepare(item.text), item.parseError);
+    EXPECT_EQ(cursor.Open(), item.openError);
+    EXPECT_EQ(cursor.GetErrorCode(), item.openError);
+    EXPECT_EQ(cursor.GetRecordCount(), 0u);
+    EXPECT_FALSE(cursor.First() || cursor.Last() || cursor.Next() || cursor.Prev());
+    EXPECT_FALSE(cursor.GoToRecord(1));
+    cursor.SetBlank();
+    cursor.DropRecord();
+    EXPECT_FALSE(cursor.DeleteAllRecords());
+  }
+  EXPECT_EQ(Table("t").GetRecordCount(), 3u);
+}
+
+TEST_F(CursorTest, GoesWithItsDataBase) {
+  auto* const left = new OBL_Cursor(*database);
+  auto other = std::make_unique<OBL_Cursor>(*database);
+  EXPECT_EQ(left->Prepare("SELECT x.a, Count(*) FROM t x, t y WHERE x.a = y.a GROUP BY x.a"), 0);
+  EXPECT_EQ(left->Open(), 0);
+  EXPECT_EQ(database->GetCursors().Count(), 2u);
+  other = nullptr;
+  EXPECT_EQ(database->GetCursors().Count(), 1u);
+  database = nullptr;
+}
+
+}  // namespace

@@ -1,0 +1,211 @@
+#include "query/key_relation.h"
+
+#include <algorithm>
+#include <optional>
+#include <string>
+
+#include "base/error.h"
+#include "field/string_field.h"
+#include "field/value_scan.h"
+#include "object/base_object.h"
+#include "query/statement.h"
+
+namespace {
+
+bool IsString(u8 type) {
+  return type == kTypeString || type == kTypeVarChar;
+}
+
+bool CanCompare(u8 a, u8 b) {
+  switch (a) {
+    case kTypeText:
+    case kTypePicture:
+    case kTypeBLOB:
+    case kTypeFixedBinary:
+    case kTypeVarBinary:
+      return false;
+    default:
+      return a == b || (IsString(a) && IsString(b));
+  }
+}
+
+const FBL_Language* LanguageOf(const FBL_BaseField& field) {
+  const auto* const string = dynamic_cast<const BF_STRING*>(&field);
+  return string ? &string->GetLanguage() : nullptr;
+}
+
+std::string_view TextOf(const void* value) {
+  return static_cast<const char*>(value);
+}
+
+}  // namespace
+
+// One of the two fields, with its table.
+class OBL_RdbRelation::Side {
+ public:
+  Side(OBL_BaseObject* object, FBL_BaseField* field) : object(object), field(field) {
+    for (OBL_ObjectTable* const candidate : object->GetTables()) {
+      if (candidate->FindCopy(*field)) table = candidate;
+    }
+    if (!table) throw xFBL_Exception(kErrorWrongLink);
+  }
+
+  bool IsRecID() const { return field->GetTypeCode() == kTypeRecID; }
+
+  // The value of a record of the object; null for NULL. Valid until the next call.
+  const void* Read(RecID record) {
+    if (table != object->GetOwnTable()) record = object->FindPart(record, *field);
+    if (record == 0) return nullptr;
+    mValue.resize(field->GetValueSize() + 1);
+    const bool isNullable = (field->GetFlags() & kNullable) != 0;
+    if (field->HasMethod()) {
+      if (!field->CalculateMethod(record, mValue.data()) && isNullable) return nullptr;
+    } else {
+      if (isNullable && field->IsNullRecord(record)) return nullptr;
+      std::fill(mValue.begin(), mValue.end(), 0);
+      field->LoadRecord(record, mValue.data());
+    }
+    return mValue.data();
+  }
+
+  // Before and after many searches for values.
+  void BeginSearch() {
+    if (IsRecID()) return;
+    if (field->GetFlags() & kIndexByWords) return CollectTexts();
+    if (!(field->GetFlags() & kIndexed)) field->SetFlag(kIndexed, true);
+    if (field->EnsureIndexBuilt() && field->GetIndex()) mOpenedIndex.emplace(*field->GetIndex());
+  }
+  void EndSearch() {
+    mOpenedIndex.reset();
+    mPrefetch.reset();
+    mTexts.clear();
+  }
+
+  void BeginRead() {
+    FBL_EmbededFile* const file = field->GetProperties().valueFile.get();
+    if (file) mPrefetch.emplace(*file, 0, file->GetLength());
+  }
+
+  // The records of the object with this value.
+  std::unique_ptr<FBL_ArraySet> Find(const void* value) {
+    auto found = std::make_unique<FBL_ArraySet>();
+    if (IsRecID()) {
+      const RecID record = Load<RecID>(value);
+      if (table->GetRecordFile().GetBit(record)) found->Append(record);
+    } else if (field->GetFlags() & kIndexByWords) {
+      FindText(TextOf(value), *found);
+    } else {
+      found = field->FindValueSorted(value);
+    }
+    return table == object->GetOwnTable() ? std::move(found)
+                                          : object->MapToOwnTable(std::move(found), table);
+  }
+
+  OBL_BaseObject* const object;
+  FBL_BaseField* const field;
+  OBL_ObjectTable* table = nullptr;  // the one of the object's tables that holds the values
+
+ private:
+  using Text = std::pair<std::string, RecID>;
+
+  // An index by words doesn't lead to whole texts.
+  void CollectTexts() {
+    mTexts.clear();
+    FBL_ValueScan scan(*field);
+    const auto records = table->GetAllRecords();
+    for (RecID record = records->NextItem(0); record != 0; record = records->NextItem(record)) {
+      const char* const value = reinterpret_cast<const char*>(scan.Read(record));
+      if (!scan.IsNull()) mTexts.emplace_back(std::string(value, scan.Length()), record);
+    }
+    std::stable_sort(mTexts.begin(), mTexts.end(), [this](const Text& a, const Text& b) {
+      return LanguageOf(*field)->Compare(a.first, b.first) < 0;
+    });
+  }
+
+  void FindText(std::string_view text, FBL_ArraySet& found) {
+    const FBL_Language& language = *LanguageOf(*field);
+    auto entry = std::lower_bound(mTexts.begin(), mTexts.end(), text,
+                                  [&](const Text& candidate, std::string_view wanted) {
+                                    return language.Compare(candidate.first, wanted) < 0;
+                                  });
+    for (; entry != mTexts.end() && language.Compare(entry->first, text) == 0; ++entry) {
+      found.Append(entry->second);
+    }
+  }
+
+  std::vector<u8> mValue;
+  std::vector<Text> mTexts;
+  std::optional<FBL_OpenedFile> mOpenedIndex;
+  std::optional<FBL_PrefetchScope> mPrefetch;
+};
+
+OBL_RdbRelation::OBL_RdbRelation(OBL_BaseObject* leftTable, FBL_BaseField* left,
+                                 OBL_BaseObject* rightTable, FBL_BaseField* right)
+    : OBL_Link(true) {
+  const auto isPointer = [](const FBL_BaseField& field) {
+    return field.GetTypeCode() == kTypeObjectPtr || field.GetTypeCode() == kTypeRecID;
+  };
+  if (!CanCompare(left->GetTypeCode(), right->GetTypeCode()) &&
+      !(isPointer(*left) && isPointer(*right))) {
+    throw xFBL_Exception(kErrorWrongLink);
+  }
+  mSides[0] = std::make_unique<Side>(leftTable, left);
+  mSides[1] = std::make_unique<Side>(rightTable, right);
+  const FBL_Language* const language = LanguageOf(*left);
+  mHasOneOrder = !language || language->IsBinary() == LanguageOf(*right)->IsBinary();
+}
+
+OBL_RdbRelation::~OBL_RdbRelation() = default;
+
+OBL_BaseObject* OBL_RdbRelation::BranchTable(u16 branch) const {
+  return branch == 1 || branch == 2 ? mSides[branch - 1]->object : nullptr;
+}
+
+void OBL_RdbRelation::GetBranchInfo(u16 branch, BranchKind& kind, DeletionControl& control) const {
+  const Side& side = *mSides[branch == 2];
+  kind = side.IsRecID() || (side.field->GetFlags() & kUnique) ? kOne : kMany;
+  control = kSetNull;
+}
+
+void OBL_RdbRelation::BeginLinkLookup(u16 fromBranch) {
+  EndLinkLookup();
+  mSides[fromBranch == 2]->BeginRead();
+  mSides[fromBranch != 2]->BeginSearch();
+}
+
+void OBL_RdbRelation::EndLinkLookup() {
+  for (const auto& side : mSides) side->EndSearch();
+}
+
+// Where the languages differ on what is equal, both must agree: the answer may not depend on the
+// side that is asked.
+std::unique_ptr<FBL_ArraySet> OBL_RdbRelation::LinkedRecords(u16 fromBranch, RecID record) {
+  Side& from = *mSides[fromBranch == 2];
+  Side& to = *mSides[fromBranch != 2];
+  const void* const value = record != 0 ? from.Read(record) : nullptr;
+  if (!value) return std::make_unique<FBL_ArraySet>();
+  auto found = to.Find(value);
+  if (mHasOneOrder) return found;
+  auto agreed = std::make_unique<FBL_ArraySet>();
+  for (const RecID candidate : found->Items()) {
+    if (from.field->Compare(to.Read(candidate), value) == 0) agreed->Append(candidate);
+  }
+  return agreed;
+}
+
+u32 OBL_RdbRelation::CountLinked(u16 fromBranch, RecID record) {
+  return LinkedRecords(fromBranch, record)->Count();
+}
+
+std::unique_ptr<FBL_BitSet> OBL_RdbRelation::LinkedRecordSet(u16 fromBranch) {
+  const auto records = BranchTable(fromBranch)->GetAllRecords();
+  auto linked =
+      std::make_unique<FBL_BitSet>(mSides[fromBranch != 2]->object->GetOwnTable()->GetMaxRecID());
+  BeginLinkLookup(fromBranch);
+  for (RecID record = records->NextItem(0); record != 0; record = records->NextItem(record)) {
+    const auto found = LinkedRecords(fromBranch, record);
+    for (const RecID other : found->Items()) linked->Add(other);
+  }
+  EndLinkLookup();
+  return linked;
+}

@@ -1,0 +1,181 @@
+#include "query/select_lexer.h"
+
+#include <algorithm>
+
+#include "base/sql_text.h"
+#include "platform/ascii.h"
+
+namespace {
+
+using Token = SQL_Token;
+
+struct KnownToken {
+  std::string_view text;
+  Token token;
+};
+
+constexpr KnownToken kKeywords[] = {
+    {"ALL", Token::kAll},       {"AND", Token::kAnd},   {"ASC", Token::kAsc},
+    {"AS", Token::kAs},         {"AVG", Token::kAvg},   {"BETWEEN", Token::kBetween},
+    {"COUNT", Token::kCount},   {"DESC", Token::kDesc}, {"DISTINCT", Token::kDistinct},
+    {"FROM", Token::kFrom},     {"IN", Token::kIn},     {"IS", Token::kIs},
+    {"LEFT", Token::kLeft},     {"LIKE", Token::kLike}, {"MAX", Token::kMax},
+    {"MIN", Token::kMin},       {"NOT", Token::kNot},   {"NO_CASE", Token::kNoCase},
+    {"NULL", Token::kNull},     {"OR", Token::kOr},     {"REGEX", Token::kRegEx},
+    {"SELECT", Token::kSelect}, {"SUM", Token::kSum},   {"WHERE", Token::kWhere},
+};
+
+// Keywords only with BY behind them.
+constexpr KnownToken kClauses[] = {{"GROUP", Token::kGroupBy}, {"ORDER", Token::kOrderBy}};
+
+// The longer ones first.
+constexpr KnownToken kOperators[] = {
+    {"*=*", Token::kFullOuter},     {"**", Token::kStarStar},
+    {"*=", Token::kLeftOuter},      {"=*", Token::kRightOuter},
+    {"<>", Token::kNotEqual},       {"<=", Token::kLessOrEqual},
+    {">=", Token::kGreaterOrEqual}, {"*", Token::kStar},
+    {"=", Token::kEqual},           {"<", Token::kLess},
+    {">", Token::kGreater},         {"(", Token::kOpen},
+    {")", Token::kClose},           {",", Token::kComma},
+};
+
+bool IsEqual(std::string_view name, std::string_view other) {
+  return CompareNoCaseUpTo(name, other) == 0;
+}
+
+bool IsQuote(char character) {
+  return character == '\'' || character == '"';
+}
+
+bool IsLineBreak(char character) {
+  return character == '\r' || character == '\n';
+}
+
+bool IsOfNumber(char character) {
+  return platform::IsDigit(character) || character == '-' || character == '.' || character == '+';
+}
+
+}  // namespace
+
+SQL_Lexer::SQL_Lexer(std::string_view text)
+    : mBegin(text.data()),
+      mEnd(mBegin + std::min(text.size(), text.find('\0'))),
+      mPosition(mBegin),
+      mStart(mBegin) {}
+
+void SQL_Lexer::Fail(i32 code) const {
+  throw xOBL_ParserError(code, static_cast<u32>(mPosition - mBegin));
+}
+
+bool SQL_Lexer::FindKeyword(std::string_view keyword) {
+  while (mPosition < mEnd) {
+    if (IsQuote(*mPosition)) {
+      ScanSqlQuotedString(&mPosition, mEnd);
+      continue;
+    }
+    const char* const start = mPosition;
+    if (!platform::IsSpace(*start)) ScanName();
+    if (mPosition == start) {
+      ++mPosition;
+      continue;
+    }
+    const std::string_view word(start, mPosition - start);
+    if (mPosition < mEnd && *mPosition != ' ' && !IsLineBreak(*mPosition)) continue;
+    if (word.size() < keyword.size() || word[0] == '[') continue;
+    if (IsEqual(word.substr(word.size() - keyword.size()), keyword)) return true;
+  }
+  return false;
+}
+
+SQL_Token SQL_Lexer::Next() {
+  while (mPosition < mEnd && platform::IsSpace(*mPosition)) ++mPosition;
+  mStart = mPosition;
+  return mToken = Read();
+}
+
+SQL_Token SQL_Lexer::Read() {
+  if (mPosition == mEnd || *mPosition == ';') return Token::kEnd;
+  if (IsQuote(*mPosition)) {
+    mText = ScanSqlQuotedString(&mPosition, mEnd);
+    return Token::kText;
+  }
+  if (IsOfNumber(*mPosition)) {
+    mPosition = std::find_if_not(mPosition, mEnd, IsOfNumber);
+    mText = std::string_view(mStart, mPosition - mStart);
+    return Token::kText;
+  }
+  return ReadOperator();
+}
+
+SQL_Token SQL_Lexer::ReadOperator() {
+  const std::string_view rest(mPosition, mEnd - mPosition);
+  for (const KnownToken& known : kOperators) {
+    if (!rest.starts_with(known.text)) continue;
+    mPosition += known.text.size();
+    return known.token;
+  }
+  return ReadWord();
+}
+
+SQL_Token SQL_Lexer::ReadWord() {
+  mText = ScanName();
+  if (mPosition == mStart) {
+    ++mPosition;
+    return Token::kForeign;
+  }
+  for (const KnownToken& keyword : kKeywords) {
+    if (IsEqual(mText, keyword.text)) return keyword.token;
+  }
+  for (const KnownToken& clause : kClauses) {
+    if (!IsEqual(mText, clause.text)) continue;
+    const char* const behind = mPosition;
+    if (IsEqual(ScanName(), "BY")) return clause.token;
+    mPosition = behind;
+  }
+  return mObjects ? ResolveName() : Token::kText;
+}
+
+// A bracketed name can hold a line break: it stands for a blank.
+FBL_String SQL_Lexer::ScanName() {
+  FBL_String name;
+  ScanSqlName(name, &mPosition, mEnd);
+  if (!name.IsEmpty()) {
+    std::replace_if(name.Data(), name.Data() + name.Length(), IsLineBreak, ' ');
+  }
+  return name;
+}
+
+SQL_Token SQL_Lexer::ResolveName() {
+  const SQL_ObjectsArray& objects = *mObjects;
+  mField = {};
+  if (mPosition == mEnd || *mPosition != '.') {
+    for (u32 entry = 0; entry < objects.size(); ++entry) {
+      FBL_BaseField* const field = objects[entry].object->FindField(mText.CString());
+      if (!field) continue;
+      mField = {field, entry};
+      return Token::kField;
+    }
+    return Token::kText;
+  }
+
+  const auto named = std::find_if(objects.begin(), objects.end(), [this](const OBL_Alias& object) {
+    return IsEqual(object.name, mText);
+  });
+  if (named == objects.end()) Fail(kErrorSqlTableNotFound);
+  mField.entry = static_cast<u32>(named - objects.begin());
+  ++mPosition;
+  const std::string_view rest(mPosition, mEnd - mPosition);
+  if (rest.starts_with("**")) {
+    mPosition += 2;
+    return Token::kEntryStarStar;
+  }
+  if (rest.starts_with('*')) {
+    ++mPosition;
+    return Token::kEntryStar;
+  }
+  // Not a text, unlike a single name that is no field: that would compare with something that
+  // nobody has written.
+  mField.field = named->object->FindField(ScanName().CString());
+  if (!mField.field) Fail(kErrorSqlFieldNotFound);
+  return Token::kField;
+}

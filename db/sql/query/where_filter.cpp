@@ -1,0 +1,97 @@
+#include "query/where_filter.h"
+
+#include <algorithm>
+
+#include "base/error.h"
+
+namespace {
+
+bool ComparesSomething(SQL_Condition::Operator op) {
+  return op >= SQL_Condition::kEqual && op <= SQL_Condition::kBeginsWith;
+}
+
+// A comparison that the kind of field can't answer selects nothing, negated or not.
+std::unique_ptr<FBL_BitSet> FindRecords(OBL_BaseObject& object, const SQL_Condition& condition) {
+  if (!ComparesSomething(condition.op)) throw xFBL_Exception(kErrorWrongExpression);
+  auto found = object.FindByCondition(&condition);
+  return found ? std::move(found)
+               : std::make_unique<FBL_BitSet>(object.GetOwnTable()->GetMaxRecID());
+}
+
+}  // namespace
+
+SQL_WhereFilter::SQL_WhereFilter(const SQL_Statement& statement)
+    : mStatement(statement), mRecords(statement.objects.size()) {
+  if (statement.where) {
+    Node root = Evaluate(*statement.where);
+    std::vector<Node> demands;
+    if (root.kind == SQL_Where::kAnd) {
+      demands = std::move(root.operands);
+    } else {
+      demands.push_back(std::move(root));
+    }
+    for (Node& demand : demands) {
+      if (demand.kind == SQL_Where::kComparison) {
+        mRecords[demand.entry] = std::move(demand.records);
+      } else {
+        mRest.push_back(std::move(demand));
+      }
+    }
+  }
+  for (u32 entry = 0; entry < mRecords.size(); ++entry) {
+    if (!mRecords[entry]) mRecords[entry] = statement.objects[entry].object->GetAllRecords();
+  }
+}
+
+// An AND or OR whose operands all concern one entry becomes a single set.
+SQL_WhereFilter::Node SQL_WhereFilter::Evaluate(const SQL_Where& where) const {
+  Node node;
+  node.kind = where.kind;
+  if (where.kind == SQL_Where::kComparison) {
+    node.entry = where.entry;
+    node.records = FindRecords(*mStatement.objects[where.entry].object, where.condition);
+    return node;
+  }
+  for (const SQL_Where& operand : where.operands) {
+    Node evaluated = Evaluate(operand);
+    if (evaluated.kind != where.kind) {
+      Combine(node, std::move(evaluated));
+      continue;
+    }
+    for (Node& inner : evaluated.operands) Combine(node, std::move(inner));
+  }
+  if (node.operands.size() != 1) return node;
+  Node single = std::move(node.operands.front());
+  return single;
+}
+
+// At most one set for each entry.
+void SQL_WhereFilter::Combine(Node& node, Node operand) {
+  if (operand.kind == SQL_Where::kComparison) {
+    for (Node& other : node.operands) {
+      if (other.kind != SQL_Where::kComparison || other.entry != operand.entry) continue;
+      other.records = node.kind == SQL_Where::kAnd ? other.records->Intersection(*operand.records)
+                                                   : other.records->Union(*operand.records);
+      return;
+    }
+  }
+  node.operands.push_back(std::move(operand));
+}
+
+bool SQL_WhereFilter::Accepts(const RecID* tuple) const {
+  return std::all_of(mRest.begin(), mRest.end(),
+                     [tuple](const Node& node) { return node.Accepts(tuple); });
+}
+
+bool SQL_WhereFilter::Node::Accepts(const RecID* tuple) const {
+  const auto accepts = [tuple](const Node& node) { return node.Accepts(tuple); };
+  switch (kind) {
+    case SQL_Where::kAnd:
+      return std::all_of(operands.begin(), operands.end(), accepts);
+    case SQL_Where::kOr:
+      return std::any_of(operands.begin(), operands.end(), accepts);
+    case SQL_Where::kComparison:
+      break;
+  }
+  return records->Include(tuple[entry]);
+}

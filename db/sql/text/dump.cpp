@@ -1,0 +1,28 @@
+#include "text/dump.h"
+
+#include "text/sql_dump.h"
+#include "text/xml_dump.h"
+#include "text/xml_dump_reader.h"
+
+std::vector<OBL_BaseObject*> GetUserObjects(OBL_DataBase& database) {
+  const auto& objects = database.GetBaseObjects();
+  return {objects.begin() + database.SystemObjectCount(), objects.end()};
+}
+
+std::unique_ptr<OBL_Dump> CreateDumpWriter(const char* path, u8 kind) {
+  if (kind == kDumpSQL) return std::make_unique<OBL_DumpSQL>(path);
+  if (kind == kDumpXML) return std::make_unique<OBL_DumpXML>(path);
+  return nullptr;
+}
+
+void DumpDataBase(OBL_DataBase& database, const char* path, u8 kind) {
+  for (OBL_BaseObject* const object : GetUserObjects(database)) object->RequireKey();
+  const auto writer = CreateDumpWriter(path, kind);
+  if (!writer) return;
+  writer->Dump(database);
+  writer->Finish();
+}
+
+void LoadDump(OBL_DataBase& database, const char* dumpPath, const char* newPath, u8 kind) {
+  if (kind == kDumpXML) OBL_DumpXMLParser(dumpPath, newPath).Load(database);
+}

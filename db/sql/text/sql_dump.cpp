@@ -1,0 +1,126 @@
+#include "text/sql_dump.h"
+
+#include "base/error.h"
+#include "field/blob_field.h"
+#include "field/string_field.h"
+#include "field/text_field.h"
+#include "object/object_pointer.h"
+#include "text/record_view.h"
+
+namespace {
+
+constexpr std::string_view kNull = "NULL";
+
+// With a single quote around it and a backslash before those inside.
+void AppendQuoted(std::string& out, std::string_view text) {
+  out += '\'';
+  for (const char c : text) {
+    if (c == '\'') out += '\\';
+    out += c;
+  }
+  out += '\'';
+}
+
+void AppendSize(std::string& out, u32 size, const FBL_Language* language) {
+  out += '(' + std::to_string(size);
+  if (language) {
+    out += ",'";
+    out += language->GetName().View();
+    out += '\'';
+  }
+  out += ')';
+}
+
+}  // namespace
+
+void OBL_DumpSQL::Dump(OBL_DataBase& database) {
+  Text() += "# Yolvane dump \n#" + std::string(50, '-') + "\n\n";
+  for (OBL_BaseObject* const object : GetUserObjects(database)) {
+    DumpStructure(*object);
+    DumpData(*object);
+  }
+}
+
+void OBL_DumpSQL::DumpComment(std::string_view text, const OBL_BaseObject& object) {
+  Text().append("#\n# ").append(text).append(" '").append(object.GetName()).append("'\n#\n\n");
+}
+
+void OBL_DumpSQL::DumpStructure(OBL_BaseObject& object) {
+  DumpComment("Table structure for", object);
+  Text().append("CREATE TABLE ").append(object.GetName()).append(" (\n");
+  const auto fields = object.GetFields();
+  for (FBL_BaseField* const field : fields) DumpField(*field);
+  if (fields.empty()) return;
+  Text().resize(Text().size() - 2);  // the last comma
+  Text() += "\n);\n\n";
+}
+
+void OBL_DumpSQL::DumpField(FBL_BaseField& field) {
+  std::string& out = Text();
+  const u8 type = field.GetTypeCode();
+  out.append("\t").append(field.GetName()).append(" ").append(GetTypeName(type));
+
+  if (auto* const text = dynamic_cast<BF_STRING*>(&field)) {
+    const bool hasLanguage = type == kTypeString || type == kTypeVarChar;
+    AppendSize(out, text->GetMaxLength(), hasLanguage ? &text->GetLanguage() : nullptr);
+  } else if (auto* const blob = dynamic_cast<BF_BLOB*>(&field)) {
+    auto* const longText = dynamic_cast<BF_TEXT*>(blob);
+    AppendSize(out, blob->GetSegmentSize(), longText ? &longText->GetLanguage() : nullptr);
+  } else if (auto* const pointer = dynamic_cast<F_ObjectPTR*>(&field)) {
+    out += " REFERENCES ";
+    if (pointer->GetTarget()) out += pointer->GetTarget()->GetName().View();
+    static constexpr std::string_view kControls[] = {" SET NULL", " CASCADE", " RESTRICT"};
+    out.append(" ON DELETE").append(kControls[pointer->GetDeletionControl()]);
+  }
+  if (field.IsMethod() && field.GetProperties().methodText) {
+    out.append(" METHOD(").append(*field.GetProperties().methodText).append(")");
+  }
+  const u16 flags = field.GetFlags();
+  if (!(flags & kNullable)) out += " NOT NULL";
+  if (flags & kUnique) out += " UNIQUE";
+  if (flags & kIndexed) out += " INDEXED";
+  if (flags & kIndexByWords) out += " WORDS";
+  if (flags & kCompressed) out += " COMPRESSED";
+  out += ",\n";
+}
+
+void OBL_DumpSQL::DumpData(OBL_BaseObject& object) {
+  DumpComment("Dumping data for table", object);
+  OBL_RecordView view(object.GetFields());
+  std::string head = "INSERT INTO " + std::string(object.GetName().View()) + " (";
+  for (const FBL_BaseField* const field : view.GetFields()) {
+    if (field != view.GetFields().front()) head += ", ";
+    head += field->GetName().View();
+  }
+  head += ") VALUES (";
+
+  const auto records = object.GetAllRecords();
+  for (RecID record = records->NextItem(0); record != 0; record = records->NextItem(record)) {
+    view.GoTo(record);
+    Text() += head;
+    for (FBL_BaseField* const field : view.GetFields()) {
+      if (field != view.GetFields().front()) Text() += ", ";
+      DumpValue(*field);
+    }
+    Text() += ");\n";
+    mOutput.EndPiece();
+  }
+  Text() += '\n';
+}
+
+void OBL_DumpSQL::DumpValue(FBL_BaseField& field) {
+  std::unique_ptr<FBL_String> text;
+  try {
+    if (field.IsMethod() || !field.IsNull()) text = field.GetString(0xFFFFFFFF);
+  } catch (const xFBL_Exception&) {  // the other values of the record are worth having
+  }
+  const u8 type = field.GetTypeCode();
+  const bool isText = type == kTypeString || type == kTypeText || type == kTypeVarChar;
+  if (!text || (text->IsEmpty() && !isText)) {
+    Text() += kNull;
+  } else if (isText) {
+    AppendQuoted(Text(), *text);
+  } else {
+    Text() += text->View();
+  }
+}

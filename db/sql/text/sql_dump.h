@@ -1,0 +1,17 @@
+// A database as SQL text: for each table a CREATE TABLE and an INSERT INTO for every record.
+#pragma once
+
+#include "text/dump.h"
+
+class OBL_DumpSQL : public OBL_Dump {
+ public:
+  explicit OBL_DumpSQL(const char* path) : OBL_Dump(path) {}
+  void Dump(OBL_DataBase& database) override;
+  void DumpStructure(OBL_BaseObject& object) override;
+
+ private:
+  void DumpComment(std::string_view text, const OBL_BaseObject& object);
+  void DumpField(FBL_BaseField& field);
+  void DumpData(OBL_BaseObject& object);
+  void DumpValue(FBL_BaseField& field);
+};
