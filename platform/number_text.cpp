@@ -1,9 +1,11 @@
 #include "platform/number_text.h"
 
+#include <locale.h>
+#include <stdlib.h>
+
 #include <algorithm>
 #include <array>
 #include <charconv>
-#include <limits>
 
 #include "platform/ascii.h"
 
@@ -25,58 +27,37 @@ std::string Format(double value, std::chars_format format, int precision) {
   return text;
 }
 
-// The parts of a number in a text that begins with it.
-struct DecimalNumber {
-  std::size_t length = 0;  // 0 when there is no number
-  int magnitude = 0;       // the place of the first digit that isn't 0, counted from the point
-  bool isZero = true;
-};
-
 std::size_t CountDigits(std::string_view text, std::size_t from) {
   std::size_t end = from;
   while (end < text.size() && IsDigit(text[end])) end++;
   return end - from;
 }
 
-// The exponent with its sign at the start of the text. Far beyond any double it stops counting.
-int ReadExponent(std::string_view text) {
-  constexpr int kEnough = 1'000'000'000;
-  const bool isNegative = text[0] == '-';
-  int exponent = 0;
-  for (const char c : text) {
-    if (IsDigit(c) && exponent < kEnough / 10) exponent = exponent * 10 + (c - '0');
-  }
-  return isNegative ? -exponent : exponent;
-}
-
-DecimalNumber ScanDecimal(std::string_view text) {
-  DecimalNumber number;
+// The length of the number without a sign that the text begins with, or 0.
+std::size_t DecimalLength(std::string_view text) {
   const std::size_t wholeDigits = CountDigits(text, 0);
   std::size_t end = wholeDigits;
   std::size_t decimals = 0;
   if (end < text.size() && text[end] == '.') {
     decimals = CountDigits(text, end + 1);
-    if (wholeDigits + decimals > 0) end += 1 + decimals;
+    end += 1 + decimals;
   }
-  if (wholeDigits + decimals == 0) return number;
-
-  const std::size_t first = text.substr(0, end).find_first_of("123456789");
-  number.isZero = first == std::string_view::npos;
-  if (!number.isZero) {
-    number.magnitude = static_cast<int>(wholeDigits) - static_cast<int>(first);
-  }
+  if (wholeDigits + decimals == 0) return 0;
 
   if (end < text.size() && ToLower(text[end]) == 'e') {
     const std::size_t sign =
         end + 1 < text.size() && (text[end + 1] == '+' || text[end + 1] == '-') ? 1 : 0;
     const std::size_t digits = CountDigits(text, end + 1 + sign);
-    if (digits > 0) {
-      number.magnitude += ReadExponent(text.substr(end + 1, sign + digits));
-      end += 1 + sign + digits;
-    }
+    if (digits > 0) end += 1 + sign + digits;
   }
-  number.length = end;
-  return number;
+  return end;
+}
+
+// Not std::from_chars: the 32-bit library computes it in extended precision, and is off by a bit
+// for some numbers.
+double ToDouble(const std::string& number) {
+  static const locale_t plainLocale = newlocale(LC_ALL_MASK, "C", nullptr);
+  return strtod_l(number.c_str(), nullptr, plainLocale);
 }
 
 }  // namespace
@@ -101,18 +82,10 @@ double ParseDouble(std::string_view text, std::size_t* used) {
   const bool isNegative = start < text.size() && text[start] == '-';
   if (isNegative || (start < text.size() && text[start] == '+')) start++;
 
-  const DecimalNumber number = ScanDecimal(text.substr(start));
-  if (used != nullptr) *used = number.length == 0 ? 0 : start + number.length;
-  if (number.length == 0) return 0;
-
-  double value = 0;
-  if (!number.isZero) {
-    const char* const first = text.data() + start;
-    const auto result = std::from_chars(first, first + number.length, value);
-    if (result.ec == std::errc::result_out_of_range) {
-      value = number.magnitude > 0 ? std::numeric_limits<double>::infinity() : 0;
-    }
-  }
+  const std::size_t length = DecimalLength(text.substr(start));
+  if (used != nullptr) *used = length == 0 ? 0 : start + length;
+  if (length == 0) return 0;
+  const double value = ToDouble(std::string(text.substr(start, length)));
   return isNegative ? -value : value;
 }
 

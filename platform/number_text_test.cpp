@@ -75,6 +75,9 @@ TEST(NumberTextTest, ReadsTheNumberAtTheStart) {
       {"1e99999999999999", kInfinity, 16},
       {"1e-99999999999999", 0, 17},
       {"00001.5", 1.5, 7},
+      // Rounded once only, which the processor's extended precision would spoil.
+      {"4.517586136589271E+29", 0x1.6ced7ddf99c15p+98, 21},
+      {"1.238169624350749E+26", 0x1.99ad0beeba793p+86, 21},
   };
   for (const Case& test : cases) {
     std::size_t used = 99;

@@ -1,60 +1,115 @@
-// kesk: the plug-ins from the command line.
+// kesk: a database at the terminal.
+
+#include <unistd.h>
 
 #include <cstdio>
 #include <exception>
-#include <iterator>
+#include <iostream>
+#include <optional>
+#include <sstream>
+#include <stdexcept>
 #include <string>
-#include <string_view>
 #include <vector>
 
-#include "host/console/commands.h"
+#include "host/console/database.h"
+#include "host/console/statement_reader.h"
 
 namespace {
 
-struct Command {
-  std::string_view name;
-  const char* parameters;
-  const char* purpose;
-  int (*run)(const std::vector<std::string>& arguments);
-};
+constexpr const char* kUsage =
+    "Usage: kesk [--echo] <database> [SQL]\n"
+    "\n"
+    "Opens the database, or makes a new one, and runs SQL statements: those given here, or those\n"
+    "from standard input, which can be a terminal. They are separated by semicolons.\n"
+    "\n"
+    "  --echo   show the lines of standard input between the results\n";
 
-constexpr Command kCommands[] = {
-    {"regex", "<pattern> <file or text> [replacement]", "find or replace all matches",
-     console::SearchOrReplace},
-    {"demo", "", "show the plug-ins at work", console::ShowPluginsAtWork},
-};
+enum class Echo { kNo, kYes };
 
-void PrintUsage(std::FILE* out) {
-  std::fprintf(out, "Usage: kesk <command>\n\n");
-  for (const Command& command : kCommands) {
-    std::string line = std::string(command.name) + " " + command.parameters;
-    std::fprintf(out, "  %-46s%s\n", line.c_str(), command.purpose);
+std::optional<std::string> ReadLine(std::istream& input) {
+  std::string line;
+  if (!std::getline(input, line)) return {};
+  return line;
+}
+
+// Runs the statements of a text up to the first that fails.
+void RunText(console::Database& database, const std::string& text) {
+  std::istringstream input(text);
+  console::StatementReader reader([&](bool) { return ReadLine(input); });
+  while (const std::optional<std::string> statement = reader.Next()) {
+    const std::string done = database.Run(*statement);
+    if (!done.empty()) std::printf("%s\n", done.c_str());
   }
 }
 
-int Run(const std::vector<std::string>& arguments) {
-  if (arguments.empty() || arguments[0] == "--help") {
-    PrintUsage(arguments.empty() ? stderr : stdout);
-    return arguments.empty() ? 2 : 0;
+// The same for standard input, which may be a long list of changes: only what is found is printed.
+void RunInput(console::Database& database, Echo echo) {
+  console::StatementReader reader([&](bool) {
+    std::optional<std::string> line = ReadLine(std::cin);
+    if (line && echo == Echo::kYes) std::printf("%s\n", line->c_str());
+    return line;
+  });
+  while (const std::optional<std::string> statement = reader.Next()) {
+    try {
+      database.Run(*statement);
+    } catch (const std::exception& error) {
+      throw std::runtime_error("Line " + std::to_string(reader.LineNumber()) + ": " + error.what());
+    }
   }
-  for (const Command& command : kCommands) {
-    if (command.name != arguments[0]) continue;
-    int result = command.run({arguments.begin() + 1, arguments.end()});
-    if (result == console::kWrongArguments) PrintUsage(stderr);
-    return result;
+}
+
+void RunPrompt(console::Database& database) {
+  std::printf("%sStatements end with a semicolon. \"quit\" ends the program.\n",
+              database.Describe().c_str());
+  console::StatementReader reader([](bool isContinued) -> std::optional<std::string> {
+    std::printf(isContinued ? "  ... " : "kesk> ");
+    std::fflush(stdout);
+    std::optional<std::string> line = ReadLine(std::cin);
+    if (!line) std::printf("\n");
+    if (!isContinued && (line == "quit" || line == "quit;")) return {};
+    return line;
+  });
+  while (const std::optional<std::string> statement = reader.Next()) {
+    try {
+      const std::string done = database.Run(*statement);
+      database.Flush();  // whatever happens to the terminal
+      if (!done.empty()) std::printf("%s\n", done.c_str());
+    } catch (const std::exception& error) {
+      std::printf("%s\n", error.what());
+    }
   }
-  std::fprintf(stderr, "kesk: there is no command %s\n", arguments[0].c_str());
-  PrintUsage(stderr);
-  return console::kWrongArguments;
+}
+
+void Run(const std::string& path, const std::optional<std::string>& sql, Echo echo) {
+  host::Host host;
+  console::Database database(host, path);
+  if (sql) {
+    RunText(database, *sql);
+  } else if (isatty(STDIN_FILENO)) {
+    RunPrompt(database);
+  } else {
+    RunInput(database, echo);
+  }
+  database.Close();
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
+  std::vector<std::string> words(arguments + 1, arguments + count);
+  const Echo echo = !words.empty() && words[0] == "--echo" ? Echo::kYes : Echo::kNo;
+  if (echo == Echo::kYes) words.erase(words.begin());
+  if (words.empty() || words.size() > 2 || words[0].starts_with("--")) {
+    const bool isAsked = words.size() == 1 && words[0] == "--help";
+    std::fputs(kUsage, isAsked ? stdout : stderr);
+    return isAsked ? 0 : 2;
+  }
   try {
-    return Run({arguments + 1, arguments + count});
+    Run(words[0], words.size() == 2 ? std::optional(words[1]) : std::nullopt, echo);
   } catch (const std::exception& error) {
-    std::fprintf(stderr, "kesk: %s\n", error.what());
+    std::fflush(stdout);
+    std::fprintf(stderr, "%s\n", error.what());
     return 1;
   }
+  return 0;
 }

@@ -40,11 +40,11 @@ struct RegExOptionsData {
 // Every string and object here holds one reference.
 struct RegExData {
   CompiledPattern* compiledPattern = nullptr;  // owned; none until it is needed
+  bool hasTarget = false;                      // an empty target can be a nil string
   HostObject* Options = nullptr;
   HostString* SearchPattern = nullptr;
   HostString* ReplacementPattern = nullptr;
   HostString* targetString = nullptr;
-  bool hasTarget = false;  // an empty target can be a nil string
   std::int32_t SearchStartPosition = 0;
 };
 

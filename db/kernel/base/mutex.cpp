@@ -7,7 +7,10 @@ FBL_MutexWin::FBL_MutexWin(bool initiallyOwned) {
 }
 
 bool FBL_MutexWin::Lock(u32 milliseconds) {
-  return mMutex.Lock(milliseconds);
+  const bool isLocked = mMutex.Lock(milliseconds);
+  // Without a limit no time can have run out.
+  if (!isLocked && milliseconds >= kNoTimeLimit) throw xFBL_Exception(kErrorAssertionFailed);
+  return isLocked;
 }
 
 void FBL_MutexWin::Unlock() {

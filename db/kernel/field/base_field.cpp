@@ -263,8 +263,8 @@ void FBL_BaseField::SetMethodText(const char* text, bool store, bool compile) {
   }
 }
 
-// A derived object has formulas of its own over its clones of the fields: those hold the values that
-// it is changing. Other clones have the formula of the field that they were made from.
+// A derived object has formulas of its own over its clones of the fields: those hold the values
+// that it is changing. Other clones have the formula of the field that they were made from.
 void FBL_BaseField::CompileMethod() {
   FBL_FieldProperties& properties = *mProperties;
   std::unique_ptr<OBL_Item>& method = mCloneSource == this ? properties.method : mMethod;
@@ -277,6 +277,10 @@ void FBL_BaseField::CompileMethod() {
     method = std::make_unique<OBL_Item>();  // NULL for every record
     throw;
   }
+}
+
+void FBL_BaseField::SetMethodNull(bool isNull) {
+  mMethod = isNull ? std::make_unique<OBL_Item>() : nullptr;
 }
 
 // ---- Changing a stored record

@@ -145,6 +145,9 @@ class FBL_BaseField : public FBL_IndexedField {
   bool IsMethodDirty();
   void SetMethodText(const char* text, bool store, bool compile);
   void CompileMethod();  // over the fields of its table
+  // For a clone that is in no table: whether its formula is NULL, since it shows no record. Record
+  // 0 would be the one that the table is adding.
+  void SetMethodNull(bool isNull);
 
   // ---- Changing a stored record: LoadOldValue, IsChanged, then IndexRemove of the old value,
   // StoreRecord, FreeOldValue and IndexInsert. Deleting one: IndexRemove and SetNullBit, with the

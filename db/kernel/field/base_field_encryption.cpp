@@ -21,13 +21,15 @@ FBL_CipherHandle FBL_BaseField::GetDecryptor() const {
 
 FBL_CipherHandle FBL_BaseField::GetIndexEncryptor() const {
   if (!IsMethod()) return GetEncryptor();
-  if (mProperties->index) return mProperties->index->GetWriteCipher();
+  const FBL_SecondaryIndex* const index = mProperties->index.get();
+  if (index && index->GetWriteCipher()) return index->GetWriteCipher();
   return mOwner ? mOwner->GetEncryptor() : nullptr;
 }
 
 FBL_CipherHandle FBL_BaseField::GetIndexDecryptor() const {
   if (!IsMethod()) return GetDecryptor();
-  if (mProperties->index) return mProperties->index->GetReadCipher();
+  const FBL_SecondaryIndex* const index = mProperties->index.get();
+  if (index && index->GetReadCipher()) return index->GetReadCipher();
   return mOwner ? mOwner->GetDecryptor() : nullptr;
 }
 
@@ -125,6 +127,8 @@ void FBL_BaseField::ReplaceIndexCiphers(const FBL_CipherHandle& oldDecryptor,
                                         const FBL_CipherHandle& newDecryptor) {
   FBL_SecondaryIndex* const index = GetIndex();
   if (!index) return;
+  // It takes its ciphers when it is first used.
+  if (!index->GetWriteCipher()) index->SetCipher(oldDecryptor, FBL_EmbededFile::kDecryptor);
   try {
     index->ChangeCipher(oldDecryptor, newEncryptor, newDecryptor);
   } catch (const xFBL_Exception&) {  // then it builds itself anew

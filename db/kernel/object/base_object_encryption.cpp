@@ -182,7 +182,8 @@ void OBL_BaseObject::ReplaceFieldCiphers(const std::vector<FBL_BaseField*>& fiel
   std::vector<Change> done;
   try {
     for (FBL_BaseField* const field : fields) {
-      if (!AreSameCipher(field->GetIndexDecryptor(), oldDecryptor) || LacksFieldKey(*field)) continue;
+      if (!AreSameCipher(field->GetIndexDecryptor(), oldDecryptor) || LacksFieldKey(*field))
+        continue;
       const FBL_CipherHandle encryptor = field->GetIndexEncryptor();
       field->ReplaceCiphers(oldDecryptor, newEncryptor, newDecryptor);
       done.push_back({field, encryptor});

@@ -1,3 +1,5 @@
+#include <fstream>
+
 #include "object/object_test_support.h"
 
 namespace {
@@ -52,9 +54,11 @@ TEST_F(ObjectEncryptionTest, AnObjectHasAKeyOfItsOwn) {
   EXPECT_EQ(Rows(Table("Parent")), Expected{"visible"});
   Table("Child").StoreItems();  // knows nothing of the key, and so leaves it described as it is
   Reopen();
-  // Who asks a field directly finds nothing, but must not spoil the index.
   const FBL_String wanted = "hiddenString";
-  ErrorOf([&] { Table("Child").FindField("B")->FindRangeByText(&wanted, true, &wanted, true); });
+  const auto search = [&] {
+    Table("Child").FindField("B")->FindRangeByText(&wanted, true, &wanted, true);
+  };
+  EXPECT_EQ(ErrorOf(search), kErrorWrongEncryptionKey);
   Table("Child").UseKey(Key("secret"));
   EXPECT_EQ(Rows(Table("Child")), Expected{"visible hiddenString hiddenText"});
   EXPECT_EQ(Find(Table("Child"), "B", "hiddenString"), std::vector<RecID>{1});
@@ -64,6 +68,20 @@ TEST_F(ObjectEncryptionTest, AnObjectHasAKeyOfItsOwn) {
   EXPECT_FALSE(Table("Child").IsEncrypted());
   Reopen();
   EXPECT_EQ(Rows(Table("Child")), (Expected{"visible hiddenString hiddenText", "b c d"}));
+}
+
+TEST_F(ObjectEncryptionTest, NothingReadableStaysInTheFiles) {
+  Object& object = Create("Things", {kTypeString, kTypeVarChar, kTypeText});
+  for (FBL_BaseField* const field : object.GetFields()) field->SetFlag(kIndexed, true);
+  for (int i = 0; i < 200; ++i) Add(object, {"hiddenString", "hiddenVarChar", "hiddenText"});
+  database->Flush();
+  object.ChangeKey(nullptr, Key("secret"));
+  database = nullptr;
+  for (const auto& file : std::filesystem::directory_iterator(folder)) {
+    std::ifstream stream(file.path(), std::ios::binary);
+    const std::string bytes(std::istreambuf_iterator<char>(stream), {});
+    EXPECT_EQ(bytes.find("hidden"), std::string::npos) << file.path();
+  }
 }
 
 TEST_F(ObjectEncryptionTest, ObjectsFollowTheKeyOfTheDatabase) {

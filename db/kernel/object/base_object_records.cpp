@@ -186,14 +186,18 @@ void OBL_BaseObject::DeleteOwnRecord(RecID record) {
   mOwnTable->SyncParents();
 }
 
-// Derived objects without a rule of inheritance keep their records, which lose the inherited part:
-// another record will have its number.
+// Derived objects without a rule of inheritance keep their records, and so do others whose record
+// couldn't go. These lose the inherited part: another record will have its number.
 void OBL_BaseObject::ReleaseParts(RecID record) {
   const RecID nowhere = 0;
   for (OBL_BaseObject* const child : mChildren) {
-    if (child->mInheritance != kNoInheritance || !child->FindPartOf(record)) continue;
+    if (!child->FindPartOf(record) || child->IsUnderDeletion(child->GetCurrentRecord())) continue;
     child->mOwnTable->GetTablePtrField()->SetValue(&nowhere);
     child->mOwnTable->UpdateRecord(false);
+    std::vector<FBL_BaseField*> lost = child->GetFields(kStoredFields);
+    std::erase_if(lost,
+                  [child](const auto* field) { return field->GetTable() == child->mOwnTable; });
+    child->DropMethodIndexes(std::move(lost), true);
   }
 }
 

@@ -4,8 +4,8 @@
 #include <random>
 
 #include "field/numeric_field.h"
-#include "object/object_items.h"
 #include "object/formula_test_support.h"
+#include "object/object_items.h"
 #include "object/object_test_support.h"
 
 namespace {
@@ -282,6 +282,41 @@ TEST_F(SchemaTest, CalculatedFieldsFollowTheFieldsTheyUse) {
   worker.DeleteField(worker.FindField("B"));
   EXPECT_EQ(Find(Table("Driver"), "M", "40"), (Found{}));
   ExpectRows("Driver", {"Cid truck 0", "Dan bus 0"});
+}
+
+TEST_F(SchemaTest, FormulasFollowFormulasAndDerivedObjects) {
+  FormulaCompiler = CompileSum;
+  struct Reset {
+    ~Reset() { FormulaCompiler = nullptr; }
+  } reset;
+  Object& worker = Table("Worker");
+  Object& driver = Table("Driver");
+  for (const auto& [name, formula] : {std::pair{"M1", "B"}, {"M2", "M1"}, {"M3", "M2"}}) {
+    worker.CreateField(name, kTypeLong, {.methodText = formula});
+  }
+  EXPECT_EQ(Find(worker, "M3", "40"), (Found{3}));
+
+  // What is being changed through a derived object.
+  driver.LastRecord();
+  driver.FindField("B")->SetFromText("41");
+  EXPECT_EQ(*driver.FindField("M3")->GetString(9), "41");
+  worker.LastRecord();
+  EXPECT_EQ(*worker.FindField("M3")->GetString(9), "40");
+  driver.UpdateRecord();
+  EXPECT_EQ(Find(worker, "M3", "41"), (Found{3}));
+  EXPECT_EQ(Find(worker, "M3", "40"), (Found{}));
+
+  worker.FindField("M1")->SetMethodText("B+B", true, true);
+  EXPECT_EQ(Find(worker, "M3", "82"), (Found{3}));
+
+  worker.FindField("B")->SetName("Renamed", true);
+  EXPECT_EQ(driver.FindField("B"), nullptr);
+  EXPECT_EQ(Find(worker, "M3", "0"), (Found{1, 2, 3}));
+  worker.CreateField("B", kTypeLong, {});  // formulas waited for it
+  worker.LastRecord();
+  worker.FindField("B")->SetFromText("7");
+  worker.UpdateRecord();
+  EXPECT_EQ(Find(worker, "M3", "14"), (Found{3}));
 }
 
 TEST_F(SchemaTest, AStructureStreamRebuildsTheTree) {

@@ -209,6 +209,7 @@ void OBL_ObjectTable::CheckUniqueBeforeAdd() {
 }
 
 void OBL_ObjectTable::CheckUniqueBeforeUpdate() {
+  if (mCurrentRecord == 0) return;  // the part that a record has lost isn't stored
   for (FBL_BaseField* const field : mFields) {
     if (!(field->GetFlags() & kUnique)) continue;
     if (!(field->HasMethod() ? field->IsMethodDirty() : field->HasChanged())) continue;

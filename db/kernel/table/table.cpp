@@ -258,7 +258,11 @@ void FBL_Table::DeleteRecord(bool force) {
     mCurrentRecord = mRecordFile->NextItem(mCurrentRecord);
   }
   mRecordFile->WriteHeader();
-  if (mCurrentRecord != 0) LoadFields(false);
+  if (mCurrentRecord != 0) {
+    LoadFields(false);
+  } else {
+    LeaveRecord();
+  }
 }
 
 void FBL_Table::TrimAfterHighest() {
@@ -311,13 +315,19 @@ bool FBL_Table::MoveTo(RecID record, bool tolerant) {
   return true;
 }
 
-bool FBL_Table::FirstRecord() {
+// Calculated fields would go on computing for a record that may be gone.
+void FBL_Table::LeaveRecord() {
   mCurrentRecord = 0;
+  for (FBL_BaseField* const field : mFields) field->SetCurrentRecID(0);
+}
+
+bool FBL_Table::FirstRecord() {
+  LeaveRecord();
   return MoveTo(mRecordFile->FirstItem(), false);
 }
 
 bool FBL_Table::LastRecord() {
-  mCurrentRecord = 0;
+  LeaveRecord();
   return MoveTo(mRecordFile->LastItem(), false);
 }
 
@@ -330,7 +340,7 @@ bool FBL_Table::PrevRecord() {
 }
 
 bool FBL_Table::GoToRecord(RecID record) {
-  if (record == 0) mCurrentRecord = 0;
+  if (record == 0) LeaveRecord();
   return mRecordFile->GetBit(record) && MoveTo(record, false);
 }
 

@@ -79,6 +79,7 @@ class FBL_Table : public FBL_FieldTable {
   void TakeBack(RecID record, const std::vector<FBL_BaseField*>& stored);
   void TrimAfterHighest();
   bool MoveTo(RecID record, bool tolerant);
+  void LeaveRecord();            // none is current then
   FBL_ULongFile& GetLockFile();  // makes it
   void DropLocks();
 };

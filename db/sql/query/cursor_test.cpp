@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "formula/formulas.h"
 #include "query/query_test_support.h"
 
 namespace {
@@ -53,6 +54,21 @@ TEST_F(CursorTest, ReadOnlyResults) {
     EXPECT_EQ(cursor.Open(), 0);
     EXPECT_EQ(AllRows(cursor), std::vector<std::string>{"3"});
   }
+}
+
+// An outer join leaves a place without a record: nothing is computed from what a table is adding.
+TEST_F(CursorTest, CalculatesNothingWithoutARecord) {
+  InitFormulas();
+  Object& other = Create("u", {kTypeLong});
+  Object::FieldSettings settings;
+  settings.methodText = "A + 1";
+  other.CreateField("next", kTypeLong, settings)->SetFlag(kNullable, false);
+  other.SetBlank();
+  other.FindField("A")->SetFromText("5");
+  OBL_Cursor cursor(*database);
+  ASSERT_EQ(cursor.Prepare("SELECT t.a, u.next FROM t, u WHERE t.a *= u.a ORDER BY 1"), 0);
+  ASSERT_EQ(cursor.Open(), 0);
+  EXPECT_EQ(AllRows(cursor), (std::vector<std::string>{"1 -", "2 -", "3 -"}));
 }
 
 TEST_F(CursorTest, HasNoRowsAfterAFailure) {

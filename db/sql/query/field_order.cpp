@@ -80,45 +80,47 @@ std::optional<u64> ReadNumberKey(u8 type, const u8* value) {
   }
 }
 
-// Keys that lie close together, as most do: each with its index in one word, sorted digit by digit.
-std::vector<u64> SortCloseKeys(const std::vector<NumberKey>& keys, u64 lowest, u64 range) {
+// Keys that lie close together, as most do: each as its distance from the lowest with its index in
+// one word, sorted digit by digit. A million of them take so many pages that memory is what costs
+// time here, so the words take the place of the keys.
+void RankCloseKeys(std::vector<u64> keys, u64 lowest, u64 range, Ranks& ranks) {
   constexpr u32 kDigitBits = 11;
   constexpr u32 kDigits = 1 << kDigitBits;
-  std::vector<u64> sorted(keys.size());
-  std::transform(keys.begin(), keys.end(), sorted.begin(),
-                 [lowest](const NumberKey& key) { return (key.key - lowest) << 32 | key.index; });
-  std::vector<u64> from(keys.size());
+  u32 count = 0;
+  for (u32 i = 0; i < keys.size(); ++i) {
+    if (ranks[i] != 0) keys[count++] = (keys[i] - lowest) << 32 | i;
+  }
+  keys.resize(count);
+  std::vector<u64> from(count);
   for (u32 shift = 0; shift < 32 && range >> shift != 0; shift += kDigitBits) {
-    from.swap(sorted);
+    from.swap(keys);
     const auto digitOf = [shift](u64 word) { return word >> 32 >> shift & (kDigits - 1); };
     std::array<u32, kDigits> places{};
     for (const u64 word : from) ++places[digitOf(word)];
     u32 next = 0;
     for (u32& place : places) next += std::exchange(place, next);
-    for (const u64 word : from) sorted[places[digitOf(word)]++] = word;
+    for (const u64 word : from) keys[places[digitOf(word)]++] = word;
   }
-  return sorted;
+  u32 place = 0;
+  u64 previous = ~u64{0};
+  for (const u64 word : keys) {
+    if (word >> 32 != previous) ++place;
+    previous = word >> 32;
+    ranks[static_cast<u32>(word)] = place;
+  }
 }
 
-// Equal keys get the same place.
-void RankKeys(std::vector<NumberKey>& keys, Ranks& ranks) {
-  if (keys.empty()) return;
-  const auto isLess = [](const NumberKey& a, const NumberKey& b) { return a.key < b.key; };
-  const auto [lowest, highest] = std::minmax_element(keys.begin(), keys.end(), isLess);
-  const u64 range = highest->key - lowest->key;
-  u32 place = 0;
-  if (range >> 32 == 0) {
-    u64 previous = ~u64{0};
-    for (const u64 word : SortCloseKeys(keys, lowest->key, range)) {
-      if (word >> 32 != previous) ++place;
-      previous = word >> 32;
-      ranks[static_cast<u32>(word)] = place;
-    }
-    return;
+void RankDistantKeys(const std::vector<u64>& keys, Ranks& ranks) {
+  std::vector<NumberKey> sorted;
+  sorted.reserve(keys.size());
+  for (u32 i = 0; i < keys.size(); ++i) {
+    if (ranks[i] != 0) sorted.push_back({keys[i], i});
   }
-  std::sort(keys.begin(), keys.end(), isLess);
-  u64 previous = ~keys.front().key;
-  for (const NumberKey& entry : keys) {
+  std::sort(sorted.begin(), sorted.end(),
+            [](const NumberKey& a, const NumberKey& b) { return a.key < b.key; });
+  u32 place = 0;
+  u64 previous = ~sorted.front().key;
+  for (const NumberKey& entry : sorted) {
     if (entry.key != previous) ++place;
     previous = entry.key;
     ranks[entry.index] = place;
@@ -192,7 +194,7 @@ void NumberInOrder(const std::vector<Entry>& sorted, Ranks& ranks, u32 place, Eq
 class TextRanker {
  public:
   TextRanker(const OBL_BaseObject& object, FBL_BaseField& field, std::span<const RecID> records,
-             const std::vector<RecID>& parts, u32 budget)
+             std::span<const RecID> parts, u32 budget)
       : mObject(object),
         mField(field),
         mRecords(records),
@@ -301,25 +303,36 @@ class TextRanker {
   const OBL_BaseObject& mObject;
   FBL_BaseField& mField;
   std::span<const RecID> mRecords;
-  const std::vector<RecID>& mParts;
+  std::span<const RecID> mParts;
   u32 mBudget;
   BytesReader mReader;
   Ranks mRanks;
   bool mHasIndex = true;
 };
 
-Ranks RankNumbers(FBL_BaseField& field, const std::vector<RecID>& parts) {
-  Ranks ranks(parts.size());
-  std::vector<NumberKey> keys;
-  keys.reserve(parts.size());
+Ranks RankNumbers(FBL_BaseField& field, std::span<const RecID> parts) {
+  Ranks ranks(parts.size());  // until they are known, 1 for what has a value
+  std::vector<u64> keys(parts.size());
+  u64 lowest = ~u64{0};
+  u64 highest = 0;
   const u8 type = field.GetTypeCode();
   FBL_ValueScan scan(field);
   for (u32 i = 0; i < parts.size(); ++i) {
     if (parts[i] == 0) continue;
     const u8* const value = scan.Read(parts[i]);
-    if (!scan.IsNull()) keys.push_back({*ReadNumberKey(type, value), i});
+    if (scan.IsNull()) continue;
+    ranks[i] = 1;
+    keys[i] = *ReadNumberKey(type, value);
+    lowest = std::min(lowest, keys[i]);
+    highest = std::max(highest, keys[i]);
   }
-  RankKeys(keys, ranks);
+  if (lowest > highest) return ranks;  // nothing has a value
+  const u64 range = highest - lowest;
+  if (range >> 32 == 0) {
+    RankCloseKeys(std::move(keys), lowest, range, ranks);
+  } else {
+    RankDistantKeys(keys, ranks);
+  }
   return ranks;
 }
 
@@ -328,9 +341,11 @@ Ranks RankNumbers(FBL_BaseField& field, const std::vector<RecID>& parts) {
 std::vector<u32> RankRecords(const OBL_BaseObject& object, FBL_BaseField& field,
                              std::span<const RecID> records, u32 budget) {
   if (records.empty()) return {};
-  std::vector<RecID> parts(records.begin(), records.end());
+  std::span<const RecID> parts = records;
+  std::vector<RecID> inherited;
   if (!object.GetOwnTable()->FindCopy(field)) {
-    for (RecID& record : parts) record = object.FindPart(record, field);
+    for (const RecID record : records) inherited.push_back(object.FindPart(record, field));
+    parts = inherited;
   }
   constexpr u8 kAnyValue[8] = {};
   if (ReadNumberKey(field.GetTypeCode(), kAnyValue)) return RankNumbers(field, parts);

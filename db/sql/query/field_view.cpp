@@ -19,6 +19,7 @@ RecID SQL_FieldView::FindPart(RecID record) const {
 
 void SQL_FieldView::Load(RecID record) {
   const RecID part = FindPart(record);
+  if (mView->IsMethod()) mView->SetMethodNull(part == 0);
   if (part == 0) {
     mView->SetBlank();
     mView->SetCurrentRecID(0);

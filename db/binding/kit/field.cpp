@@ -1,0 +1,154 @@
+#include "kit/field.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/error.h"
+#include "base/value_text.h"
+#include "field/text_field.h"
+#include "kit/base_object.h"
+#include "kit/kit_database.h"
+#include "object/object_pointer.h"
+
+namespace {
+
+constexpr u32 kMaxDeclaredName = 32;
+
+// Types with the same number have values of the same form.
+u8 GetValueForm(u8 type) {
+  switch (type) {
+    case kTypeVarChar:
+      return kTypeString;
+    case kTypeUShort:
+      return kTypeShort;
+    case kTypeUMedium:
+      return kTypeMedium;
+    case kTypeULong:
+    case kTypeRecID:
+      return kTypeLong;
+    case kTypeULLong:
+      return kTypeLLong;
+    default:
+      return type;
+  }
+}
+
+bool HasValueForm(u8 kitType, u8 kernelType) {
+  const bool isAnyBlob =
+      kitType == kTypeBLOB && (kernelType == kTypeText || kernelType == kTypePicture);
+  return isAnyBlob || GetValueForm(kitType) == GetValueForm(kernelType);
+}
+
+YDK_FieldSettings ReadSettings(const FBL_BaseField& field, const YDK_DataBase& database) {
+  const auto find = [](const FBL_Language& language) {
+    return FindOrAddLanguage(language.GetName().CString());
+  };
+  YDK_FieldSettings settings;
+  if (const auto* const text = dynamic_cast<const BF_STRING*>(&field)) {
+    settings.size = text->GetMaxLength();
+    settings.language = find(text->GetLanguage());
+  } else if (const auto* const blob = dynamic_cast<const BF_BLOB*>(&field)) {
+    settings.size = blob->GetSegmentSize();
+    const auto* const longText = dynamic_cast<const BF_TEXT*>(blob);
+    if (longText) settings.language = find(longText->GetLanguage());
+  } else if (const auto* const pointer = dynamic_cast<const F_ObjectPTR*>(&field)) {
+    const OBL_BaseObject* const target = pointer->GetTarget();
+    if (target) settings.target = database.FindBaseObject(target->GetName().CString());
+    settings.control = pointer->GetDeletionControl();
+  }
+  return settings;
+}
+
+}  // namespace
+
+YDK_Field::YDK_Field(const char* name, u8 type, u16 flags, const YDK_FieldSettings& settings)
+    : mSettings(settings), mName(name, kMaxDeclaredName), mType(type), mFlags(flags) {}
+
+void YDK_Field::Bind(FBL_BaseField& kernel) {
+  mKernel = &kernel;
+  mHasValueForm = HasValueForm(mType, kernel.GetTypeCode());
+}
+
+void YDK_Field::KeepDefinition() {
+  if (!mKernel) return;
+  mName = mKernel->GetName();
+  mFlags = mKernel->GetFlags();
+  const FBL_String* const method = mKernel->GetProperties().methodText.get();
+  mMethodText = method ? std::make_unique<FBL_String>(*method) : nullptr;
+  mSettings = ReadSettings(*mKernel, mOwner->GetDataBase());
+}
+
+// ---- The definition
+
+const char* YDK_Field::GetName() const {
+  return (mKernel ? mKernel->GetName() : mName).CString();
+}
+
+void YDK_Field::SetName(const char* name) {
+  if (!name) return;
+  const YDK_Field* const other = mOwner ? mOwner->GetFieldByName(name) : nullptr;
+  if (other && other != this) throw xFBL_Exception(kErrorFieldNameNotUnique);
+  if (mKernel) mKernel->SetName(name, true);
+  mName.Assign(name);
+}
+
+bool YDK_Field::HasFlags(u16 mask) const {
+  return ((mKernel ? mKernel->GetFlags() : mFlags) & mask) == mask;
+}
+
+void YDK_Field::SetFlags(u16 mask) {
+  if (mKernel) {
+    mKernel->SetFlag(mask, true);
+  } else {
+    mFlags |= mask;
+  }
+}
+
+void YDK_Field::ClearFlags(u16 mask) {
+  if (mKernel) {
+    mKernel->ClearFlag(mask, true);
+  } else {
+    mFlags &= static_cast<u16>(~mask);
+  }
+}
+
+const char* YDK_Field::GetMethodText() const {
+  const FBL_String* const text =
+      mKernel ? mKernel->GetProperties().methodText.get() : mMethodText.get();
+  return text ? text->CString() : nullptr;
+}
+
+void YDK_Field::SetMethodText(const char* text) {
+  if (mKernel) {
+    mKernel->SetMethodText(text, true, true);
+  } else {
+    mMethodText = std::make_unique<FBL_String>(text);
+  }
+}
+
+// ---- The current value
+
+void YDK_Field::SetBlank() {
+  if (mKernel) mKernel->SetBlank();
+}
+
+FBL_String YDK_Field::GetText() const {
+  if (!mKernel) return {};
+  std::vector<char> text(std::max(mKernel->GetValueSize() + 1, kMaxNumberText));
+  const char* const end = mKernel->ValueToText(text.data(), static_cast<u32>(text.size()));
+  return std::string_view(text.data(), end - text.data());
+}
+
+void YDK_Field::SetString(const char* text) {
+  if (mKernel) mKernel->SetFromText(text);
+}
+
+// ---- Keys
+
+void YDK_Field::SetEncryption(const FBL_KeyHandle& key) {
+  if (mKernel) mKernel->SetEncryption(key);
+}
+
+void YDK_Field::ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey) {
+  if (mKernel) mKernel->ChangeEncryption(oldKey, newKey);
+}

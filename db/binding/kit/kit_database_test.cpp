@@ -1,0 +1,363 @@
+#include "kit/kit_database.h"
+
+#include "kit/kit_test_support.h"
+#include "kit/typed_fields.h"
+#include "text/dump.h"
+
+namespace {
+
+// What a script object would be: a word with its kit object, and the references on it.
+struct Twin {
+  void* kitObject = nullptr;
+  int references = 1;
+
+  void Show(void* object, YDK_ScriptLink& link) {
+    kitObject = object;
+    ++references;
+    link.Connect(&kitObject, this, [](void* twin) { --static_cast<Twin*>(twin)->references; });
+  }
+  bool IsDetached() const { return !kitObject && references == 1; }
+};
+
+class KitDataBaseTest : public KitTest {
+ protected:
+  // A library: books point to their authors, who are declared later.
+  void DeclareLibrary(YDK_DataBase& target) {
+    YDK_BaseObject& books = target.MakeBaseObject("Books");
+    YDK_BaseObject& authors = target.MakeBaseObject("Authors");
+    books.AddField(std::make_unique<YDK_String>("Title", 30, "German", kIndexed));
+    books.AddField(std::make_unique<YDK_ObjectPtr>("Author", &authors, OBL_Link::kRestrict));
+    books.AddField(std::make_unique<YDK_Text>("Summary", 256));
+    authors.AddField(std::make_unique<YDK_VarChar>("Name", 60, nullptr, kUnique));
+    authors.AddField(std::make_unique<YDK_Short>("Born", kNullable));
+  }
+
+  YDK_BaseObject& Table(const char* name) { return *database->FindBaseObject(name); }
+  template <class Field>
+  Field& FieldOf(const char* table, const char* name) {
+    return dynamic_cast<Field&>(*Table(table).GetFieldByName(name));
+  }
+};
+
+TEST_F(KitDataBaseTest, MakesAndFindsWhatIsDeclared) {
+  DeclareLibrary(*database);
+  YDK_BaseObject& books = Table("books");
+  EXPECT_EQ(books.GetFieldCount(), 0);
+  EXPECT_EQ(books.GetField(0), nullptr);
+  EXPECT_EQ(books.GetFieldIndex(books.GetFieldByName("author")), 2);
+  EXPECT_STREQ(books.GetFieldByName("recid")->GetName(), "RecID");
+  EXPECT_EQ(books.AddRecord(), 0u);
+  EXPECT_TRUE(books.GetField(1)->GetText().IsEmpty());
+
+  for (const bool isNew : {true, false}) {
+    if (isNew) {
+      Create();
+    } else {
+      database = nullptr;
+      database = std::make_unique<YDK_DataBase>();
+      DeclareLibrary(*database);
+      Open();
+    }
+    EXPECT_EQ(database->GetBaseObjectCount(), 2u);
+    auto& title = FieldOf<YDK_String>("Books", "Title");
+    EXPECT_EQ(title.GetMaxLength(), 30u);
+    EXPECT_EQ(title.GetLanguage()->GetName(), "German");
+    EXPECT_TRUE(title.HasFlags(kIndexed));
+    auto& author = FieldOf<YDK_ObjectPtr>("Books", "Author");
+    EXPECT_EQ(author.GetTarget(), &Table("Authors"));
+    EXPECT_EQ(author.GetDeletionControl(), OBL_Link::kRestrict);
+    EXPECT_EQ(FieldOf<YDK_Text>("Books", "Summary").GetSegmentSize(), 256u);
+    EXPECT_TRUE(FieldOf<YDK_VarChar>("Authors", "Name").HasFlags(kUnique));
+    EXPECT_TRUE(FieldOf<YDK_Short>("Authors", "Born").HasFlags(kNullable));
+  }
+  auto& born = FieldOf<YDK_Short>("Authors", "Born");
+  Table("Authors").SetBlank();
+  EXPECT_TRUE(born.IsNull());
+  born.SetValue(-44);
+  EXPECT_EQ(Table("Authors").AddRecord(), 1u);
+  EXPECT_EQ(Select("SELECT Born, RecID FROM Authors"), Rows{"-44 1"});
+
+  // Closed, everything is a declaration again, from which the same can be made.
+  database->Close();
+  EXPECT_EQ(born.GetValue(), 0);
+  database->Create(Path("second").c_str(), 4096, 1, 0);
+  EXPECT_EQ(FieldOf<YDK_ObjectPtr>("Books", "Author").GetTarget(), &Table("Authors"));
+  EXPECT_EQ(FieldOf<YDK_String>("Books", "Title").GetMaxLength(), 30u);
+}
+
+TEST_F(KitDataBaseTest, RefusesOtherDeclarations) {
+  {
+    // Names are cut first, and then compared.
+    YDK_DataBase twice;
+    YDK_BaseObject& table = twice.MakeBaseObject("t");
+    const std::string name(40, 'n');
+    table.AddField(std::make_unique<YDK_Long>(name.c_str()));
+    EXPECT_STREQ(table.GetField(1)->GetName(), name.substr(0, 32).c_str());
+    EXPECT_EQ(ErrorOf([&] { table.AddField(std::make_unique<YDK_Long>((name + 'x').c_str())); }),
+              kErrorFieldNameNotUnique);
+    twice.MakeBaseObject("T");
+    EXPECT_EQ(ErrorOf([&] { twice.Create(Path("twice").c_str(), 4096, 4, 0); }), kErrorBaseObject);
+    EXPECT_TRUE(twice.IsOpen());
+    twice.Close();
+    EXPECT_FALSE(twice.IsOpen());
+  }
+  DeclareLibrary(*database);
+  Create();
+  const auto openWith = [this](auto declare) {
+    database = nullptr;
+    database = std::make_unique<YDK_DataBase>();
+    declare();
+    const i32 error = ErrorOf([this] { Open(); });
+    EXPECT_TRUE(database->IsOpen());
+    return error;
+  };
+  EXPECT_EQ(openWith([this] { database->MakeBaseObject("Readers"); }),
+            kErrorExpectedBaseObjectNotFound);
+  EXPECT_EQ(openWith([this] {
+              database->MakeBaseObject("Authors").AddField(std::make_unique<YDK_Long>("Name"));
+            }),
+            kErrorExpectedFieldNotFound);
+
+  // Another kind of number than the stored one must not write beyond it.
+  EXPECT_EQ(openWith([this] {
+              YDK_BaseObject& authors = database->MakeBaseObject("AUTHORS");
+              authors.AddField(std::make_unique<YDK_Double>("Born"));
+              authors.AddField(std::make_unique<YDK_String>("Name"));
+            }),
+            0);
+  FieldOf<YDK_Double>("Authors", "Born").SetValue(1.5);
+  EXPECT_EQ(FieldOf<YDK_Double>("Authors", "Born").GetValue(), 0);
+  EXPECT_TRUE(FieldOf<YDK_String>("Authors", "Name").GetString());
+}
+
+TEST_F(KitDataBaseTest, CountsItsOpenings) {
+  Create();
+  Run("create table t (a Long)");
+  database->Close();
+  database->Close();
+  EXPECT_FALSE(database->IsOpen());
+
+  Open();
+  database->Open((folder + "/./test").c_str(), nullptr);
+  EXPECT_EQ(ErrorOf([this] { Open("other"); }), 32);
+  database->Close();
+  EXPECT_EQ(Run("insert into t (a) values (1)"), 1u);
+  database->Close();
+  EXPECT_FALSE(database->IsOpen());
+  EXPECT_EQ(Fail("insert into t (a) values (1)"), kErrorDatabaseNotOpen);
+
+  // What was found in one database isn't asked for in the next.
+  YDK_BaseObject* const found = database->FindBaseObject("t");
+  ASSERT_TRUE(found);
+  {
+    YDK_DataBase other;
+    other.Create(Path("other").c_str(), 4096, 4, 0);
+    other.ExecuteSqlCommand("create table u (a Long)");
+    other.ExecuteSqlCommand("create table T (b Long)");
+  }
+  Open("other");
+  EXPECT_EQ(database->GetBaseObjects().size(), 2u);
+  EXPECT_EQ(database->FindBaseObject("t"), found);
+  EXPECT_STREQ(found->GetField(1)->GetName(), "b");
+  EXPECT_EQ(found->GetField(2), nullptr);
+}
+
+TEST_F(KitDataBaseTest, ChangesTables) {
+  Create();
+  YDK_BaseObject& table = database->CreateBaseObject("t");
+  EXPECT_EQ(ErrorOf([this] { database->CreateBaseObject("T"); }), kErrorBaseObject);
+  YDK_Field* const a = table.CreateField("a", kTypeLong);
+  YDK_Field* const b = table.CreateField("b", kTypeString, {5});
+  table.CreateField("c", kTypeLong, {}, "a * 2");
+  EXPECT_EQ(table.CreateField("A", kTypeLong), nullptr);
+  EXPECT_EQ(table.CreateField("d", 11), nullptr);
+  EXPECT_EQ(ErrorOf([&] { b->SetName("A"); }), kErrorFieldNameNotUnique);
+  b->SetName("B");
+  EXPECT_EQ(ErrorOf([&] { dynamic_cast<YDK_String&>(*b).SetMaxLength(65536); }),
+            kErrorInvalidFieldLength);
+  Run("insert into t (a, b) values (21, '123456')");
+  EXPECT_EQ(Select("select a, b, c from t"), Rows{"21 12345 42"});
+
+  // Only the table's own visible fields.
+  YDK_BaseObject& other = database->CreateBaseObject("other");
+  YDK_Field* const foreign = other.CreateField("x", kTypeLong);
+  const auto cursor = database->OpenCursor("select x from other");
+  for (YDK_Field* const field : {foreign, table.GetFieldByName("RecID"), cursor->GetField(1)}) {
+    EXPECT_EQ(ErrorOf([&] { table.DeleteField(*field); }), kErrorField);
+    EXPECT_EQ(ErrorOf([&] { table.ChangeType(*field, kTypeByte, 0); }), kErrorField);
+  }
+
+  Twin twins[2];
+  twins[0].Show(b, b->script);
+  twins[1].Show(a, a->script);
+  YDK_Field* const changed = table.ChangeType(*b, kTypeShort, 0);
+  EXPECT_EQ(table.GetField(2), changed);
+  EXPECT_EQ(dynamic_cast<YDK_Short&>(*changed).GetType(), kTypeShort);
+  EXPECT_TRUE(twins[0].IsDetached());
+  table.DeleteField(*a);
+  EXPECT_TRUE(twins[1].IsDetached());
+  EXPECT_EQ(table.GetField(1), changed);
+  EXPECT_EQ(Select("select b from t"), Rows{"12345"});
+}
+
+TEST_F(KitDataBaseTest, FindsSortsAndLocksRecords) {
+  YDK_BaseObject& table = database->MakeBaseObject("t");
+  YDK_Field* const a = &table.AddField(std::make_unique<YDK_Long>("a"));
+  YDK_Field* const b = &table.AddField(std::make_unique<YDK_Long>("b"));
+  EXPECT_EQ(table.Find({{{a, "> 0"}}}), nullptr);
+  EXPECT_FALSE(table.RecordExists(1));
+  Create();
+  for (const char* const row : {"(1, 1)", "(2, 1)", "(3, 2)", "(4, 2)"}) {
+    Run(std::string("insert into t values ") + row);
+  }
+  using RecIDs = std::vector<RecID>;
+  EXPECT_EQ(Records(table.Find({{{a, "> 1"}, {b, "1"}}, {{a, "4"}}}).get()), (RecIDs{2, 4}));
+  EXPECT_EQ(Records(table.SortByFields(table.GetAllRecords(), {{b, false}, {a}}).get()),
+            (RecIDs{3, 4, 1, 2}));
+  EXPECT_TRUE(table.LockRecord(2));
+  EXPECT_NE(table.GetRecordLockOwner(2), 0u);
+  table.UnlockRecord(2);
+  EXPECT_EQ(table.GetRecordLockOwner(2), 0u);
+
+  auto some = table.MakeEmptySet();
+  some->Add(1);
+  some->Add(4);
+  table.DeleteRecords(std::move(some));
+  EXPECT_FALSE(table.RecordExists(0) || table.RecordExists(4) || table.RecordExists(5));
+  EXPECT_EQ(Records(table.GetAllRecords().get()), (RecIDs{2, 3}));
+  EXPECT_EQ(table.GetPhysicalRecordCount(), 3u);
+}
+
+TEST_F(KitDataBaseTest, DropsTablesThatOthersPointTo) {
+  DeclareLibrary(*database);
+  Create();
+  Run("insert into Authors (Name) values ('Ann')");
+  Run("insert into Books (Title, Author) values ('One', 1)");
+  Twin table, field;
+  table.Show(&Table("Authors"), Table("Authors").script);
+  field.Show(Table("Authors").GetField(1), Table("Authors").GetField(1)->script);
+  {
+    YDK_DataBase other;
+    other.DeleteBaseObject(&Table("Authors"));
+  }
+  EXPECT_FALSE(table.IsDetached());
+  database->DeleteBaseObject(&Table("Authors"));
+  EXPECT_TRUE(table.IsDetached() && field.IsDetached());
+  EXPECT_EQ(Select("select Title, Author from Books"), Rows{"One 0"});
+  EXPECT_EQ(FieldOf<YDK_ObjectPtr>("Books", "Author").GetTarget(), nullptr);
+}
+
+// Whatever goes first: nothing is left that leads to it.
+TEST_F(KitDataBaseTest, CursorsGoWithWhatTheyShow) {
+  Create();
+  Run("create table t (a Long, b Long)");
+  Run("create table u (a Long)");
+  for (const char* const row : {"(1, 2)", "(3, 4)"})
+    Run(std::string("insert into t values ") + row);
+
+  struct Shown {
+    Twin cursor, column;
+  };
+  const auto show = [this](Shown& shown, const char* sql) {
+    auto* const cursor = new YDK_Cursor(*database);
+    EXPECT_EQ(cursor->Open(sql), 0);
+    shown.cursor.Show(cursor, cursor->script);
+    shown.column.Show(cursor->GetField(1), cursor->GetField(1)->script);
+    return cursor;
+  };
+  Shown t, sum, u, system;
+  show(t, "select a, a from t where b = 4");
+  YDK_Cursor* const sumCursor = show(sum, "select Sum(a) from t");
+  show(u, "select a from u");
+  EXPECT_STREQ(sumCursor->GetField(1)->GetOwner()->GetName(), "tmp");
+  EXPECT_EQ(sumCursor->FindField("SUM(A)"), sumCursor->GetField(1));
+  EXPECT_EQ(database->FindBaseObject("tmp"), nullptr);
+
+  Run("alter table t drop b");
+  EXPECT_TRUE(t.cursor.IsDetached() && t.column.IsDetached());
+  EXPECT_TRUE(sum.cursor.IsDetached() && sum.column.IsDetached());
+  EXPECT_FALSE(u.cursor.IsDetached());
+
+  // The system's tables can be read, and stay.
+  const std::string name = database->GetKernel().GetBaseObjects().GetItem(1)->GetName().CString();
+  delete show(system, ("select * from " + name).c_str());
+  EXPECT_TRUE(system.cursor.IsDetached());
+  EXPECT_EQ(Fail("delete from " + name), kErrorSqlTableNotFound);
+
+  {
+    YDK_Cursor failed(*database);
+    EXPECT_EQ(failed.Open("selec a from t"), kErrorExpectedSelect);
+    EXPECT_EQ(failed.GetFieldCount(), 0);
+  }
+  show(sum, "select Count(*) from t");
+  show(t, "select a from t");
+  EXPECT_EQ(Select("select a from t"), (Rows{"1", "3"}));
+  database->DeleteBaseObject(&Table("u"));
+  EXPECT_TRUE(u.cursor.IsDetached());
+  database->Close();
+  EXPECT_TRUE(t.cursor.IsDetached() && sum.column.IsDetached());
+}
+
+TEST_F(KitDataBaseTest, ClosingDeletesCursors) {
+  Create();
+  Run("create table t (a Long)");
+  Twin cursors[2];
+  for (Twin& twin : cursors) {
+    auto* const cursor = new YDK_Cursor(*database);
+    cursor->Open("select Count(*) from t");
+    twin.Show(cursor, cursor->script);
+    if (&twin == cursors) {
+      database->Close();
+      EXPECT_TRUE(twin.IsDetached());
+      Open();
+    }
+  }
+  database = nullptr;
+  EXPECT_TRUE(cursors[1].IsDetached());
+}
+
+TEST_F(KitDataBaseTest, StoppingDeletesDatabases) {
+  DeclareLibrary(*database);
+  Create();
+  Twin twins[2];
+  twins[0].Show(database.get(), database->script);
+  twins[1].Show(&Table("Books"), Table("Books").script);
+  (void)database.release();
+  FreeDatabaseList();
+  EXPECT_TRUE(twins[0].IsDetached() && twins[1].IsDetached());
+  EXPECT_EQ(CurrentKitDataBase, nullptr);
+  EXPECT_EQ(CurrentKitBaseObject, nullptr);
+  InitDatabaseList();
+}
+
+TEST_F(KitDataBaseTest, LoadsDumps) {
+  DeclareLibrary(*database);
+  Create();
+  Run("insert into Authors (Name) values ('Ann')");
+  const std::string dump = folder + "/dump.xml";
+  DumpDataBase(database->GetKernel(), dump.c_str(), kDumpXML);
+  database = nullptr;
+
+  database = std::make_unique<YDK_DataBase>();
+  database->LoadDump(dump.c_str(), Path("copy").c_str(), kDumpSQL);
+  EXPECT_FALSE(database->IsOpen());
+  database->LoadDump(dump.c_str(), Path("copy").c_str(), kDumpXML);
+  EXPECT_EQ(database->GetName(), Path("copy").c_str());
+  EXPECT_EQ(Select("select Name from Authors"), Rows{"Ann"});
+  database->Close();
+  EXPECT_FALSE(database->IsOpen());
+  EXPECT_NE(ErrorOf([&] { database->LoadDump("nowhere", Path("x").c_str(), kDumpXML); }), 0);
+}
+
+TEST_F(KitDataBaseTest, CopiesText) {
+  Create();
+  Run("create table t (a Long, b String(9))");
+  Run("insert into t values (1, 'x')");
+  const std::string file = folder + "/t.txt";
+  const auto cursor = database->OpenCursor("select a, b from t");
+  cursor->ExportText(file.c_str(), '\t', '\r', "Exporting...");
+  cursor->ImportText(file.c_str(), '\t', '\r', "Importing...");
+  EXPECT_EQ(Select("select a, b from t"), (Rows{"1 x", "1 x"}));
+}
+
+}  // namespace

@@ -1,0 +1,408 @@
+#include "kit/sql_commands.h"
+
+#include <algorithm>
+#include <fstream>
+#include <map>
+#include <optional>
+#include <random>
+
+#include "kit/kit_test_support.h"
+#include "kit/typed_fields.h"
+
+namespace {
+
+class SqlCommandsTest : public KitTest {
+ protected:
+  SqlCommandsTest() { Create(); }
+
+  struct Failure {
+    const char* sql;
+    i32 error;
+  };
+  // None of them may change the table.
+  void ExpectFailures(std::initializer_list<Failure> failures, const char* select) {
+    const Rows before = Select(select);
+    for (const auto& [sql, error] : failures) {
+      EXPECT_EQ(Fail(sql), error) << sql;
+      EXPECT_EQ(Select(select), before) << sql;
+    }
+  }
+};
+
+TEST_F(SqlCommandsTest, Inserts) {
+  Run("create table t (a Long, b String(20), c BLOB(128))");
+  EXPECT_EQ(Run("  INSERT into t (a, b) values (1, 'it\\'s') ; "), 1u);
+  EXPECT_EQ(Run("insert into \"t\" ([B], A) values (\"a\\\"b\\'\", NULL)"), 1u);
+  const std::string_view binds[] = {std::string_view("x\0y", 3), "7", "nUll"};
+  EXPECT_EQ(Run("insert into t (b, a, c) values (:1, :2, :1)", binds), 1u);
+  EXPECT_EQ(Run("insert into t values (:3, 'Nullable', 'NULL')", binds), 1u);
+  EXPECT_EQ(Run("insert into t (b) values ()"), 1u);
+  EXPECT_EQ(Select("select a, b, c from t"),
+            (Rows{"1 it's ", "- a\"b\\' ", "7 x 78 00 79", "- Nullable ", "-  "}));
+
+  ExpectFailures({{"insert t (a) values (1)", 607},
+                  {"insert into (a) values (1)", 602},
+                  {"insert into nosuch (a) values (1)", 602},
+                  {"insert into t (nosuch) values (1)", 603},
+                  {"insert into t (a,) values (1, 2)", 603},
+                  {"insert into t (a b) values (1, 2)", 618},
+                  {"insert into t (a) value (1)", 623},
+                  {"insert into t (", 623},
+                  {"insert into t (a) values 1", 607},
+                  {"insert into t (a) values (1", 618},
+                  {"insert into t (b) values ('1)", 618},
+                  {"insert into t (a) values (12:30)", 618},
+                  {"insert into t (a) values (:0)", 618},
+                  {"insert into t (a) values (:1)", 628},
+                  {"insert into t (a) values (:-1)", 628},
+                  {"insert into t (a, b) values (1)", 629},
+                  {"insert into t values (1)", 629},
+                  {"insert into t (a) values (1), (2)", 604},
+                  {"insert into t (a) values (1);;", 604}},
+                 "select a, b, c from t");
+}
+
+TEST_F(SqlCommandsTest, InsertsWhatASelectFinds) {
+  Run("create table t (a Long, b Text(128))");
+  Run("create table u (x String(5), y Text(128), z Long)");
+  for (const char* const row : {"(1, 'one')", "(2, NULL)"})
+    Run(std::string("insert into t values ") + row);
+  EXPECT_EQ(Run("insert into u (x, y) select a, b from t"), 2u);
+  EXPECT_EQ(Select("select x, y, z from u"), (Rows{"1 one -", "2 - -"}));
+
+  // Within one table each record gets a text of its own.
+  EXPECT_EQ(Run("insert into t (a, b) select a, b from t where a = 1"), 1u);
+  Run("update t set b = 'changed', a = 3 where RecID = 3");
+  Run("delete from t where RecID = 3");
+  EXPECT_EQ(Select("select a, b from t"), (Rows{"1 one", "2 -"}));
+  ExpectFailures({{"insert into t select a from t", 603},
+                  {"insert into t (a) select a, b from t", 629},
+                  {"insert into t (a) select nosuch from t", 603},
+                  {"insert into nosuch (a) select a from t", 602}},
+                 "select a, b from t");
+}
+
+TEST_F(SqlCommandsTest, Updates) {
+  Run("create table t (a Long, b String(20), c Text(128), d Long unique, [left] Long)");
+  for (const char* const row : {"1", "2", "3"}) {
+    Run(std::string("insert into t (a, d) values (") + row + ", " + row + ")");
+  }
+  const char* const all = "select a, b, c, d from t";
+  EXPECT_EQ(Run("update t set a = 5\nwhere\ta = 3"), 1u);
+  EXPECT_EQ(Run("update t set b='Nullable',[left]=9 where a>1;"), 2u);
+  EXPECT_EQ(Run("update t set a = 0 where a = 77"), 0u);
+  EXPECT_EQ(Select(all), (Rows{"1 - - 1", "2 Nullable - 2", "5 Nullable - 3"}));
+
+  // Every record has a text of its own.
+  EXPECT_EQ(Run("update t set c = 'same'"), 3u);
+  Run("delete from t where a = 1");
+  EXPECT_EQ(Select(all), (Rows{"2 Nullable same 2", "5 Nullable same 3"}));
+
+  EXPECT_EQ(Run("update t set d = 7, b = null where a = 5"), 1u);
+  ExpectFailures({{"update t set d = 8", 344}, {"update t set c = 'x', d = 2 where a = 5", 344}},
+                 all);
+  EXPECT_EQ(Run("update t set d = NULL"), 2u);
+  EXPECT_EQ(Select(all), (Rows{"2 Nullable same -", "5 - same -"}));
+
+  ExpectFailures({{"update set a = 1", 607},
+                  {"update t a = 1", 607},
+                  {"update t set", 603},
+                  {"update t set a = 1,", 603},
+                  {"update t set a 1", 625},
+                  {"update t set a = :1", 628},
+                  {"update t set nosuch = 1", 603},
+                  {"update nosuch set a = 1", 602},
+                  {"update t set a = a + 1 where a = 5", 604},
+                  {"update t set b = 'it''s' where a = 5", 604},
+                  {"update t set b = 12:30 where a = 5", 604},
+                  {"update t set b = 'x where a = 5", 604},
+                  {"update t set a = 1 wher a = 5", 604},
+                  {"update t set a = 1 where a = 5 adn b = 2", 604},
+                  {"update t set a = 1 where b = 'x", 604},
+                  {"update t set a = 1 where", 616},
+                  {"update t set a = 1 where nosuch = 5", 616},
+                  {"update t set RecID = 9", 605}},
+                 all);
+}
+
+TEST_F(SqlCommandsTest, Deletes) {
+  Run("create table t (a Long)");
+  for (int i = 1; i <= 5; ++i) Run("insert into t (a) values (" + std::to_string(i) + ")");
+  ExpectFailures({{"delete t", 601},
+                  {"delete from", 602},
+                  {"delete from nosuch", 602},
+                  {("delete from " + std::string(128, 't')).c_str(), 602},
+                  {"delete from t wher a = 1", 604},
+                  {"delete from t where a = 1 adn a = 2", 604},
+                  {"delete from t where a = 1; delete from t", 604},
+                  {"delete from t where ;", 616},
+                  {"delete from 't", 604}},
+                 "select a from t");
+  EXPECT_EQ(Run("delete from t where a = 2 or (t.a > 3 and not a = 5)"), 2u);
+  EXPECT_EQ(Select("select a from t"), (Rows{"1", "3", "5"}));
+  EXPECT_EQ(Run("  delete from t ;"), 3u);
+  EXPECT_EQ(Select("select a from t"), Rows{});
+
+  // A record that others point to may be protected.
+  Run("insert into t (a) values (1)");
+  Run("insert into t (a) values (2)");
+  Run("create table u (p ObjectPtr references t on delete restrict)");
+  Run("insert into u (p) select RecID from t where a = 1");
+  EXPECT_EQ(Run("delete from t"), 1u);
+  EXPECT_EQ(Select("select a from t"), Rows{"1"});
+
+  for (const char* const other : {"", "select a from t", "explain t", "insertx into t"}) {
+    EXPECT_EQ(Run(other), 0u);
+  }
+}
+
+TEST_F(SqlCommandsTest, RefusesAReadOnlyDatabase) {
+  Run("create table t (a Long)");
+  Run("insert into t (a) values (1)");
+  database->Close();
+  for (const auto& file : std::filesystem::directory_iterator(folder)) {
+    std::filesystem::permissions(file, std::filesystem::perms::owner_read);
+  }
+  Open();
+  ExpectFailures({{"insert into t (a) values (2)", 605},
+                  {"insert into t (a) select a from t", 605},
+                  {"update t set a = 2", 605},
+                  {"delete from t", 605},
+                  {"create table u (a Long)", 501},
+                  {"drop table t", 0},
+                  {"alter table t drop a", 303}},
+                 "select a, Count(*) from t group by a");
+}
+
+// ---- A few hundred statements against a model
+
+struct Row {
+  std::optional<i32> id;  // unique
+  std::optional<i32> number;
+  std::optional<std::string> text;
+};
+
+std::string Show(const Row& row) {
+  return (row.id ? std::to_string(*row.id) : "-") + ' ' +
+         (row.number ? std::to_string(*row.number) : "-") + ' ' + row.text.value_or("-");
+}
+
+TEST_F(SqlCommandsTest, RandomStatementsDoWhatTheySayOrNothing) {
+  Run("create table t (id Long unique, n Long indexed, s Text(128))");
+  std::mt19937 random(8);
+  const auto pick = [&random](u32 limit) { return static_cast<i32>(random() % limit); };
+  std::vector<Row> model;
+  u32 failures = 0;
+  for (u32 step = 0; step < 500; ++step) {
+    const i32 id = pick(60);
+    const i32 number = pick(10);
+    const std::string text(1 + pick(400), static_cast<char>('a' + pick(26)));
+    const std::string idText = std::to_string(id);
+    const std::string_view binds[] = {text, idText};
+    const i32 from = pick(10);
+    const std::string where =
+        " where n >= " + std::to_string(from) + " and n < " + std::to_string(from + 1 + pick(3));
+    const i32 to = std::stoi(where.substr(where.rfind(' ')));
+    const auto isMeant = [&](const Row& row) {
+      return row.number && *row.number >= from && *row.number < to;
+    };
+    const bool isTaken =
+        std::any_of(model.begin(), model.end(), [id](const Row& row) { return row.id == id; });
+
+    std::string sql;
+    std::vector<Row> after = model;
+    bool mustFail = false;
+    const i32 kind = pick(10);
+    if (kind < 5) {
+      sql = "insert into t (s, n, id) values (:1, " + std::to_string(number) + ", :2)";
+      after.push_back({id, number, text});
+      mustFail = isTaken;
+    } else if (kind < 7) {
+      sql = "update t set n = " + std::to_string(number) + ", s = :1" + where;
+      for (Row& row : after) {
+        if (isMeant(row)) row.number = number, row.text = text;
+      }
+    } else if (kind < 8) {
+      sql = "update t set n = NULL, id = :2" + where;
+      const auto count = std::count_if(model.begin(), model.end(), isMeant);
+      for (Row& row : after) {
+        if (!isMeant(row)) continue;
+        mustFail = count > 1 || (isTaken && row.id != id);
+        row.number = {};
+        row.id = id;
+      }
+    } else {
+      sql = "delete from t" + where;
+      std::erase_if(after, isMeant);
+    }
+
+    // Breaks that leave no other meaning.
+    switch (pick(14)) {
+      case 0:
+        sql += " x";
+        mustFail = true;
+        break;
+      case 1:
+        sql += " 'x";
+        mustFail = true;
+        break;
+      case 2:
+        sql.replace(sql.find(" t") + 1, 1, "tt");
+        mustFail = true;
+        break;
+      case 3:
+        sql = sql.substr(0, sql.find_last_of("<,"));
+        mustFail = true;
+        break;
+      case 4:
+        if (const size_t bind = sql.find(':'); bind != std::string::npos) {
+          sql[bind + 1] = '3';
+          mustFail = true;
+        }
+        break;
+      case 5:
+        if (const size_t place = sql.find("where"); place != std::string::npos) {
+          sql.erase(place + 2, 1);
+          mustFail = true;
+        }
+        break;
+      case 6:
+        if (const size_t place = sql.find(" n "); place != std::string::npos) {
+          sql.replace(place, 3, " m ");
+          mustFail = true;
+        }
+        break;
+      default:
+        break;
+    }
+
+    if (mustFail) {
+      ++failures;
+      EXPECT_NE(Fail(sql, binds), 0) << sql;
+    } else {
+      ASSERT_EQ(Fail(sql, binds), 0) << sql;
+      model = after;
+    }
+    Rows expected;
+    for (const Row& row : model) expected.push_back(Show(row));
+    Rows found = Select("select id, n, s from t");
+    std::sort(expected.begin(), expected.end());
+    std::sort(found.begin(), found.end());
+    ASSERT_EQ(found, expected) << "step " << step << ": " << sql;
+  }
+  EXPECT_GT(failures, 200u);
+  FBL_String report;
+  EXPECT_TRUE(database->GetKernel().Diagnose(report, true)) << report.CString();
+}
+
+// ---- Schema and maintenance
+
+TEST_F(SqlCommandsTest, CreatesTables) {
+  Run("create table People (Name String(40, German) not null indexed, Age Byte,\n"
+      " Boss ObjectPtr references People on delete cascade,\n"
+      " Twice Double method((Age + 1) * 2), Notes Text(256) words compressed)");
+  const YDK_BaseObject& people = *database->FindBaseObject("People");
+  EXPECT_EQ(people.GetFieldCount(), 5);
+  const auto& name = dynamic_cast<YDK_String&>(*people.GetField(1));
+  EXPECT_EQ(name.GetMaxLength(), 40u);
+  EXPECT_EQ(name.GetLanguage()->GetName(), "German");
+  EXPECT_TRUE(name.HasFlags(kIndexed) && !name.HasFlags(kNullable));
+  EXPECT_TRUE(people.GetField(2)->HasFlags(kNullable) && !people.GetField(2)->HasFlags(kIndexed));
+  const auto& boss = dynamic_cast<YDK_ObjectPtr&>(*people.GetField(3));
+  EXPECT_EQ(boss.GetTarget(), &people);
+  EXPECT_EQ(boss.GetDeletionControl(), OBL_Link::kCascade);
+  EXPECT_STREQ(people.GetField(4)->GetMethodText(), "(Age + 1) * 2");
+  EXPECT_TRUE(people.GetField(5)->HasFlags(kIndexByWords | kCompressed));
+  Run("insert into People (Name, Age) values ('Ann', 20)");
+  EXPECT_EQ(Select("select Twice from People"), Rows{"42"});
+
+  const u32 count = database->GetBaseObjectCount();
+  for (const auto& [sql, error] :
+       std::initializer_list<Failure>{{"create t (a Long)", 620},
+                                      {"create table (a Long)", 602},
+                                      {"create table t a Long", 607},
+                                      {"create table t ()", 603},
+                                      {"create table t (a Long, b Long", 618},
+                                      {"create table t (a Lung)", 610},
+                                      {"create table t (a String())", 627},
+                                      {"create table t (a String(4 5))", 608},
+                                      {"create table t (a Long(5, German))", 604},
+                                      {"create table t (a Long not)", 606},
+                                      {"create table t (a Long method a)", 607},
+                                      {"create table t (a Long method (a)", 618},
+                                      {"create table t (a Long references People)", 610},
+                                      {"create table People (a Long)", 501}}) {
+    EXPECT_EQ(Fail(sql), error) << sql;
+  }
+  EXPECT_EQ(database->GetBaseObjectCount(), count);
+}
+
+TEST_F(SqlCommandsTest, AltersAndDropsTables) {
+  Run("create table t (a Long, b Long)");
+  Run("insert into t values (1, 2)");
+  Run("alter table t add c VarChar(100)");
+  Run("alter table t drop a");
+  Run("alter table t rename x");
+  EXPECT_EQ(Select("select * from t"), Rows{"2 "});
+  ExpectFailures({{"alter t drop b", 620},
+                  {"alter table nosuch drop b", 602},
+                  {"alter table t drop nosuch", 603},
+                  {"alter table t drop RecID", 603},
+                  {"alter table t add b Long", 349}},
+                 "select * from t");
+  Run("drop table nosuch");
+  Run("drop table t");
+  EXPECT_EQ(Fail("delete from t"), 602);
+}
+
+TEST_F(SqlCommandsTest, ConvertsEqualValuesIntoPointers) {
+  Run("create table Customers (No Long)");
+  Run("create table Orders (CustNo Long, Customer ObjectPtr references Customers, n Long)");
+  for (const char* const no : {"30", "10"})
+    Run(std::string("insert into Customers values (") + no + ")");
+  for (const char* const no : {"10", "20", "30"}) {
+    Run(std::string("insert into Orders (CustNo) values (") + no + ")");
+  }
+  for (const char* const pointer : {"Customer", "Orders.Customer"}) {
+    Run("update Orders set Customer = 0");
+    Run(std::string("convert rdblink Orders.CustNo = Customers.No into ") + pointer);
+    EXPECT_EQ(Select("select CustNo, Customer from Orders"), (Rows{"10 2", "20 0", "30 1"}));
+  }
+  ExpectFailures({{"convert Orders.CustNo = Customers.No into Customer", 604},
+                  {"convert rdblink Orders = Customers.No into Customer", 626},
+                  {"convert rdblink Orders.CustNo, Customers.No into Customer", 625},
+                  {"convert rdblink Orders.CustNo = Customers.No Customer", 607},
+                  {"convert rdblink Orders.CustNo = Customers.No into Customers.No", 602},
+                  {"convert rdblink Orders.CustNo = Customers.No into n", 610}},
+                 "select CustNo, Customer from Orders");
+}
+
+TEST_F(SqlCommandsTest, LooksAfterTheDatabase) {
+  Run("create table t (f Long indexed)");
+  for (int i = 0; i < 50; ++i) Run("insert into t (f) values (" + std::to_string(i) + ")");
+  Run("delete from t where f < 40");
+  for (const char* const sql : {"reindex database", "reindex table t", "reindex field t .f",
+                                "compact now please", "defragment"}) {
+    Run(sql);
+    EXPECT_EQ(Select("select f from t where f > 48"), Rows{"49"}) << sql;
+  }
+  EXPECT_EQ(Fail("reindex field t. f"), 603);
+  EXPECT_EQ(Fail("reindex field t"), 626);
+  EXPECT_EQ(Fail("reindex"), 604);
+
+  const auto previous = std::filesystem::current_path();
+  std::filesystem::current_path(folder);
+  for (const char* const sql : {"diagnose database", "diagnose table t", "diagnose field t.f"}) {
+    Run(sql);
+    EXPECT_EQ(Fail("diagnose everything"), 604);
+    std::ifstream file("diagnose report.txt");
+    const std::string report{std::istreambuf_iterator<char>(file), {}};
+    EXPECT_TRUE(report.starts_with("All right!\n\n")) << report;
+    EXPECT_NE(report.find("Field"), std::string::npos) << report;
+    file.close();
+    std::filesystem::remove("diagnose report.txt");
+  }
+  std::filesystem::current_path(previous);
+}
+
+}  // namespace

@@ -1,0 +1,278 @@
+// INSERT, UPDATE and DELETE. What selects records is made into a SELECT statement, whose result is
+// then edited.
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "base/error.h"
+#include "field/blob_field.h"
+#include "kit/kit_database.h"
+#include "kit/sql_commands.h"
+#include "query/where_parser.h"
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+void RequireWritable(SqlCommand& command) {
+  if (command.database.GetKernel().IsReadOnly()) throw xFBL_Exception(kErrorCannotBeUpdated);
+}
+
+void RequireWritable(YDK_Cursor& cursor) {
+  if (cursor.GetKernel().IsReadOnly()) throw xFBL_Exception(kErrorCannotBeUpdated);
+}
+
+// Not the system's tables: they describe the others.
+OBL_BaseObject& FindTable(SqlCommand& command, const std::string& name) {
+  const YDK_BaseObject* const table = command.database.FindBaseObject(name.c_str());
+  if (!table || !table->GetKernel()) throw xFBL_Exception(kErrorSqlTableNotFound);
+  return *table->GetKernel();
+}
+
+void SetValue(FBL_BaseField& field, const SqlValue& value) {
+  const std::string_view bytes = value.GetBytes();
+  if (value.IsNull()) {
+    field.SetBlank();
+  } else if (auto* const blob = dynamic_cast<BF_BLOB*>(&field)) {
+    // A null pointer would mean that there is no value.
+    blob->WriteData(bytes.empty() ? "" : bytes.data(), static_cast<u32>(bytes.size()), 0);
+  } else {
+    field.SetFromText(std::string(bytes.substr(0, bytes.find('\0'))).c_str());
+  }
+}
+
+// ---- SELECT statements
+
+// In brackets, and fields behind their table's name, so that no name is taken for a keyword.
+std::string Quote(std::string_view name, i32 error) {
+  if (name.find(']') != std::string_view::npos) throw xFBL_Exception(error);
+  return '[' + std::string(name) + ']';
+}
+
+std::string MakeSelect(const OBL_BaseObject& table, const Names& fields,
+                       const std::string& condition) {
+  const std::string from = Quote(table.GetName(), kErrorSqlTableNotFound);
+  std::string sql = "SELECT ";
+  for (const std::string& field : fields) {
+    if (&field != &fields.front()) sql += ',';
+    sql += from + '.' + Quote(field, kErrorSqlFieldNotFound);
+  }
+  sql += " FROM " + from;
+  if (!condition.empty()) sql += " WHERE " + condition;
+  return sql;
+}
+
+bool HasOpenQuote(const char* text) {
+  char closing = 0;
+  for (const char* p = text; *p; ++p) {
+    if (closing != 0) {
+      if (*p == closing && (closing == ']' || p[-1] != '\\')) closing = 0;
+    } else if (*p == '\'' || *p == '"' || *p == '[') {
+      closing = *p == '[' ? ']' : *p;
+    }
+  }
+  return closing != 0;
+}
+
+// The rest of an UPDATE or DELETE: a condition or nothing. A SELECT ignores what it can't make
+// sense of; here that would hit records that the statement wants to spare.
+std::string ReadCondition(SqlCommand& command, OBL_BaseObject& table) {
+  SqlScanner& scanner = command.scanner;
+  if (!scanner.TakeKeyword("where")) {
+    scanner.ExpectEnd();
+    return {};
+  }
+  const char* const condition = scanner.GetPosition();
+  SQL_Statement statement;
+  statement.objects.push_back({&table, table.GetName()});
+  SQL_Lexer lexer(condition);
+  lexer.ResolveNames(statement.objects);
+  lexer.Next();
+  ParseWhere(lexer, statement);
+  if (lexer.Get() != SQL_Token::kEnd || HasOpenQuote(condition)) {
+    throw xFBL_Exception(kErrorSyntaxError);
+  }
+  SqlScanner(lexer.GetStart()).ExpectEnd();
+  return std::string(condition, lexer.GetStart());
+}
+
+// ---- INSERT
+
+u32 InsertValues(SqlCommand& command, const std::string& tableName, const Names& names) {
+  SqlScanner& scanner = command.scanner;
+  scanner.Expect('(', kErrorExpectedOpeningBracket);
+  std::vector<SqlValue> values;
+  do {
+    scanner.SkipBlanks();
+    values.push_back(scanner.ReadValue(command.binds));
+  } while (scanner.Take(','));
+  scanner.Expect(')', kErrorExpectedComma);
+  scanner.ExpectEnd();
+  if (!names.empty() && names.size() != values.size()) {
+    throw xFBL_Exception(kErrorMissingFieldValues);
+  }
+
+  OBL_BaseObject& table = FindTable(command, tableName);
+  std::vector<FBL_BaseField*> fields;
+  for (const std::string& name : names) {
+    fields.push_back(table.FindField(name.c_str()));
+    if (!fields.back()) throw xFBL_Exception(kErrorSqlFieldNotFound);
+  }
+  if (names.empty()) fields = table.GetFields(OBL_BaseObject::kStoredFields);
+  if (fields.size() != values.size()) throw xFBL_Exception(kErrorMissingFieldValues);
+
+  const RecID current = table.GetCurrentRecord();
+  try {
+    table.SetBlank();
+    for (size_t i = 0; i < fields.size(); ++i) SetValue(*fields[i], values[i]);
+    table.AddRecord();
+  } catch (...) {
+    // Whoever works on the current record must not store these values there.
+    try {
+      if (!table.GoToRecord(current)) table.SetBlank();
+    } catch (const xFBL_Exception&) {  // the first failure says more
+    }
+    throw;
+  }
+  return 1;
+}
+
+u32 InsertSelect(SqlCommand& command, const std::string& tableName, const Names& names) {
+  const auto source = command.database.OpenCursor(command.scanner.GetPosition());
+  if (names.empty()) throw xFBL_Exception(kErrorSqlFieldNotFound);
+  if (names.size() != source->GetFieldCount()) throw xFBL_Exception(kErrorMissingFieldValues);
+  OBL_BaseObject& table = FindTable(command, tableName);
+  const auto destination =
+      command.database.OpenCursor(MakeSelect(table, names, "RecID = 0").c_str());
+  RequireWritable(*destination);
+
+  OBL_Cursor& from = source->GetKernel();
+  OBL_Cursor& to = destination->GetKernel();
+  for (bool more = from.First(); more; more = from.Next()) {
+    to.SetBlank();
+    for (u16 column = 1; column <= names.size(); ++column) {
+      to.GetField(column)->AssignFromField(*from.GetField(column));
+    }
+    to.AddRecord();
+  }
+  return to.GetRecordCount();
+}
+
+// ---- UPDATE
+
+class Update {
+ public:
+  Update(OBL_Cursor& cursor, const std::vector<SqlValue>& values)
+      : mCursor(cursor), mValues(values) {
+    for (u16 column = 1; column <= mValues.size(); ++column) {
+      mFields.push_back(mCursor.GetField(column));
+      if (mFields.back()->IsMethod() || mFields.back()->GetTypeCode() == kTypeRecID) {
+        throw xFBL_Exception(kErrorCannotBeUpdated);
+      }
+    }
+  }
+
+  void Run() {
+    if (mCursor.GetRecordCount() == 0) return;
+    const bool needsRows = std::any_of(mFields.begin(), mFields.end(), [](FBL_BaseField* field) {
+      return dynamic_cast<BF_BLOB*>(field) || (field->GetFlags() & kUnique);
+    });
+    if (needsRows) {
+      UpdateRows();
+    } else {
+      SetValues();
+      mCursor.UpdateAllRecords();
+    }
+  }
+
+ private:
+  void SetValues() {
+    for (size_t i = 0; i < mFields.size(); ++i) SetValue(*mFields[i], mValues[i]);
+  }
+
+  // Every record gets a large value of its own, and the kernel looks at each unique one.
+  void UpdateRows() {
+    if (mCursor.GetRecordCount() > 1) RefuseRepeatedValues();
+    for (bool more = mCursor.First(); more; more = mCursor.Next()) {
+      SetValues();
+      mCursor.UpdateRecord();
+    }
+    mCursor.GetDataBase().Flush();
+  }
+
+  // NULL and pointers to nothing can stand in a unique field more than once.
+  void RefuseRepeatedValues() {
+    for (size_t i = 0; i < mFields.size(); ++i) {
+      FBL_BaseField& field = *mFields[i];
+      if (!(field.GetFlags() & kUnique)) continue;
+      SetValue(field, mValues[i]);
+      u32 target = 1;
+      if (field.GetTypeCode() == kTypeObjectPtr) field.GetValue(&target);
+      if (!field.IsNull() && target != 0) throw xFBL_FieldIsUnique();
+    }
+  }
+
+  OBL_Cursor& mCursor;
+  const std::vector<SqlValue>& mValues;
+  std::vector<FBL_BaseField*> mFields;
+};
+
+}  // namespace
+
+u32 SqlInsert(SqlCommand& command) {
+  RequireWritable(command);
+  SqlScanner& scanner = command.scanner;
+  scanner.ExpectKeyword("into", kErrorExpectedOpeningBracket);
+  const std::string table = scanner.ReadTableName(kErrorSqlTableNotFound);
+  Names names;
+  if (scanner.Take('(') && !scanner.IsAtEnd()) {
+    do {
+      scanner.SkipBlanks();
+      names.push_back(scanner.ReadFieldName(kErrorSqlFieldNotFound));
+    } while (scanner.Take(','));
+    scanner.Expect(')', kErrorExpectedComma);
+  }
+  if (scanner.TakeKeyword("values")) return InsertValues(command, table, names);
+  if (scanner.IsKeyword("select")) return InsertSelect(command, table, names);
+  throw xFBL_Exception(kErrorExpectedValues);
+}
+
+u32 SqlUpdate(SqlCommand& command) {
+  RequireWritable(command);
+  SqlScanner& scanner = command.scanner;
+  const std::string tableName = scanner.ReadName();
+  if (tableName.empty()) throw xFBL_Exception(kErrorExpectedOpeningBracket);
+  scanner.ExpectKeyword("set", kErrorExpectedOpeningBracket);
+  Names names;
+  std::vector<SqlValue> values;
+  do {
+    scanner.SkipBlanks();
+    names.push_back(scanner.ReadFieldName(kErrorSqlFieldNotFound));
+    scanner.Expect('=', kErrorExpectedEquals);
+    scanner.SkipBlanks();
+    values.push_back(scanner.ReadValue(command.binds));
+    if (scanner.HasOpenQuote()) throw xFBL_Exception(kErrorSyntaxError);
+  } while (scanner.Take(','));
+
+  OBL_BaseObject& table = FindTable(command, tableName);
+  const std::string condition = ReadCondition(command, table);
+  const auto cursor = command.database.OpenCursor(MakeSelect(table, names, condition).c_str());
+  RequireWritable(*cursor);
+  Update(cursor->GetKernel(), values).Run();
+  return cursor->GetKernel().GetRecordCount();
+}
+
+u32 SqlDelete(SqlCommand& command) {
+  RequireWritable(command);
+  command.scanner.ExpectKeyword("from", kErrorExpectedFrom);
+  const std::string tableName = command.scanner.ReadTableName(kErrorSqlTableNotFound);
+  OBL_BaseObject& table = FindTable(command, tableName);
+  const std::string condition = ReadCondition(command, table);
+  const auto cursor = command.database.OpenCursor(MakeSelect(table, {"RecID"}, condition).c_str());
+  RequireWritable(*cursor);
+  const u32 count = cursor->GetKernel().GetRecordCount();
+  const u32 before = table.GetRecordCount();
+  cursor->GetKernel().DeleteAllRecords();
+  // Records that a pointer protects stay; others can go with those that they point to.
+  return std::min(count, before - table.GetRecordCount());
+}

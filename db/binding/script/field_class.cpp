@@ -1,0 +1,214 @@
+// YField: what all fields have, whatever their values are.
+#include <iterator>
+#include <vector>
+
+#include "script/typed_field.h"
+
+namespace {
+
+// Null for types that scripts can't see.
+const char* GetClassName(u8 type) {
+  struct Row {
+    u8 type;
+    const char* className;
+  };
+  static constexpr Row kRows[] = {
+      {kTypeBoolean, "YBoolean"},
+      {kTypeByte, "YByte"},
+      {kTypeShort, "YShort"},
+      {kTypeUShort, "YUShort"},
+      {kTypeMedium, "YMedium"},
+      {kTypeUMedium, "YUMedium"},
+      {kTypeLong, "YLong"},
+      {kTypeULong, "YULong"},
+      {kTypeLLong, "YLLong"},
+      {kTypeULLong, "YULLong"},
+      {kTypeFloat, "YFloat"},
+      {kTypeDouble, "YDouble"},
+      {kTypeString, "YString"},
+      {kTypeVarChar, "YVarChar"},
+      {kTypeFixedBinary, "YFixedBinary"},
+      {kTypeVarBinary, "YVarBinary"},
+      {kTypeDate, "YDate"},
+      {kTypeTime, "YTime"},
+      {kTypeDateTime, "YDateTime"},
+      {kTypeBLOB, "YBLOB"},
+      {kTypeText, "YText"},
+      {kTypePicture, "YPicture"},
+      {kTypeObjectPtr, "YObjectPtr"},
+  };
+  const auto found = std::find_if(std::begin(kRows), std::end(kRows),
+                                  [type](const Row& row) { return row.type == type; });
+  return found != std::end(kRows) ? found->className : nullptr;
+}
+
+void Destroy(HostObject* instance) {
+  const MemberTrace trace("Field_Destructor...");
+  LastErrorCode = 0;
+  ForgetTwin<YDK_Field>(instance);
+}
+
+// ---- Properties
+
+HostString* GetName(HostObject* instance) {
+  return Guarded<YDK_Field>("Field_GetName...", instance,
+                            [](YDK_Field& field) { return NewString(field.GetName()); });
+}
+
+void SetName(HostObject* instance, u32, HostString* name) {
+  Guarded<YDK_Field>("Field_SetName...", instance,
+                     [name](YDK_Field& field) { field.SetName(HostStringText(name)); });
+}
+
+i32 GetType(HostObject* instance) {
+  return Guarded<YDK_Field>("Field_GetType...", instance,
+                            [](YDK_Field& field) { return field.GetType(); });
+}
+
+HostBoolean IsNull(HostObject* instance) {
+  return Plain<YDK_Field>("Field_GetIsNull...", instance,
+                          [](YDK_Field& field) { return field.IsNull(); });
+}
+
+HostObject* GetBaseObject(HostObject* instance) {
+  return Plain<YDK_Field>("Field_GetBaseObject...", instance,
+                          [](YDK_Field& field) { return WrapBaseObject(field.GetOwner()); });
+}
+
+HostBoolean IsEncrypted(HostObject* instance) {
+  return Plain<YDK_Field>("Field_GetIsEncrypted...", instance,
+                          [](YDK_Field& field) { return field.IsEncrypted(); });
+}
+
+i32 GetRecID(HostObject* instance) {
+  return Plain<YDK_Field>("Field_GetRecID...", instance,
+                          [](YDK_Field& field) { return static_cast<i32>(field.GetRecID()); });
+}
+
+// ---- Methods
+
+// A field that stores its values goes on doing so: 347.
+void SetMethod(HostObject* instance, HostString* text) {
+  Guarded<YDK_Field>("Field_SetMethod...", instance, [text](YDK_Field& field) {
+    field.SetMethodText(HostStringText(text));
+    const bool isRefused = field.GetKernel() && !field.HasFlags(kIsMethod);
+    if (isRefused && HostStringLength(text) != 0) throw xFBL_Exception(kErrorFieldNotMethod);
+  });
+}
+
+HostString* GetMethod(HostObject* instance) {
+  return Guarded<YDK_Field>("Field_GetMethod...", instance, [](YDK_Field& field) {
+    if (!field.HasFlags(kIsMethod)) throw xFBL_Exception(kErrorFieldNotMethod);
+    const char* const text = field.GetMethodText();
+    return NewString(text ? text : "");
+  });
+}
+
+void SetBlank(HostObject* instance) {
+  Guarded<YDK_Field>("Field_SetBlank...", instance, [](YDK_Field& field) { field.SetBlank(); });
+}
+
+HostString* GetString(HostObject* instance) {
+  return Guarded<YDK_Field>("Field_GetString...", instance, [instance](YDK_Field& field) {
+    if (field.GetType() == kTypeText) return GetLongText(instance);
+    return NewString(field.GetText().View());
+  });
+}
+
+void SetString(HostObject* instance, HostString* text) {
+  Guarded<YDK_Field>("Field_SetString...", instance, [instance, text](YDK_Field& field) {
+    if (field.GetType() == kTypeText) return SetLongText(instance, 0, text);
+    field.SetString(HostStringText(text));
+  });
+}
+
+void SetEncryption(HostObject* instance, HostString* key) {
+  Guarded<YDK_Field>("Field_SetEncryption...", instance,
+                     [key](YDK_Field& field) { field.SetEncryption(KeyOf(key)); });
+}
+
+void ChangeEncryption(HostObject* instance, HostString* oldKey, HostString* newKey) {
+  Guarded<YDK_Field>("Field_ChangeEncryption...", instance, [oldKey, newKey](YDK_Field& field) {
+    field.ChangeEncryption(KeyOf(oldKey), KeyOf(newKey));
+  });
+}
+
+// ---- Registration
+
+PluginPropertyRecord properties[] = {
+    Property("Name", "String", GetName, SetName),
+    {.name = "Type", .typeName = "Integer", .getter = Entry(GetType)},
+    Property("Indexed", "Boolean", HasFlag<"Field_GetIsIndexed...", kIndexed>,
+             SetFlag<"Field_SetIsIndexed...", kIndexed>),
+    Property("Unique", "Boolean", HasFlag<"Field_GetIsUnique...", kUnique>,
+             SetFlag<"Field_SetIsUnique...", kUnique>),
+    Property("Nullable", "Boolean", HasFlag<"Field_GetIsNullable...", kNullable>,
+             SetFlag<"Field_SetIsNullable...", kNullable>),
+    {.name = "IsMethod",
+     .typeName = "Boolean",
+     .getter = Entry(HasFlag<"Field_GetIsMethod...", kIsMethod>)},
+    {.name = "IsNull", .typeName = "Boolean", .getter = Entry(IsNull)},
+    {.name = "BaseObject", .typeName = "YBaseObject", .getter = Entry(GetBaseObject)},
+    {.name = "Encrypted", .typeName = "Boolean", .getter = Entry(IsEncrypted)},
+    {.name = "RecID", .typeName = "Integer", .getter = Entry(GetRecID)},
+};
+
+PluginMethodRecord methods[] = {
+    {Entry(SetMethod), nullptr, "SetMethod(inText as String)"},
+    {Entry(GetMethod), nullptr, "GetMethod as String"},
+    {Entry(SetBlank), nullptr, "SetBlank"},
+    {Entry(GetString), nullptr, "GetString as String"},
+    {Entry(SetString), nullptr, "SetString(inStr as string)"},
+    {Entry(SetEncryption), nullptr, "SetEncryption(inKey as String)"},
+    {Entry(ChangeEncryption), nullptr, "ChangeEncryption(inOldKey as String,inNewKey as String)"},
+};
+
+}  // namespace
+
+HostObject* WrapField(YDK_Field* field) {
+  if (HostObject* const twin = ExistingTwin(field)) return twin;
+  const char* const className = field ? GetClassName(field->GetType()) : nullptr;
+  HostObject* const instance = className ? PluginNewInstance(className) : nullptr;
+  if (instance) ConnectTwin(instance, *field);
+  return instance;
+}
+
+void DropDeclaration(HostObject* instance) {
+  YDK_Field* const field = KitOf<YDK_Field>(instance);
+  if (field && !field->GetKernel() && field->GetOwner()) field->GetOwner()->RemoveField(*field);
+}
+
+u16 FlagsFromScript(i32 flags) {
+  constexpr u16 kFlags[] = {kIndexed, kUnique, kNullable, kIndexByWords, kCompressed};
+  u16 result = 0;
+  for (u32 bit = 0; bit < std::size(kFlags); ++bit) {
+    if (flags >> bit & 1) result |= kFlags[bit];
+  }
+  return result;
+}
+
+PluginClassRecord& YFieldClass() {
+  static PluginClassRecord record = {
+      .name = "YField",
+      .dataSize = sizeof(void*),
+      .destructor = Destroy,
+      .properties = properties,
+      .propertyCount = std::size(properties),
+      .methods = methods,
+      .methodCount = std::size(methods),
+  };
+  return record;
+}
+
+std::span<PluginClassRecord* const> TypedFieldClasses() {
+  static const std::vector<PluginClassRecord*> classes = [] {
+    std::vector<PluginClassRecord*> all;
+    for (const auto family :
+         {NumberFieldClasses(), TextFieldClasses(), DateFieldClasses(), BlobFieldClasses()}) {
+      all.insert(all.end(), family.begin(), family.end());
+    }
+    all.push_back(&YObjectPtrClass());
+    return all;
+  }();
+  return classes;
+}

@@ -1,0 +1,149 @@
+#include "host/console/database.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstdio>
+#include <filesystem>
+#include <stdexcept>
+
+#include "host/console/result_table.h"
+#include "host/console/terminal_text.h"
+
+namespace console {
+namespace {
+
+constexpr std::string_view kExtension = ".ydb";
+constexpr int kOneFile = 1;  // for the whole database
+constexpr int kSegmentSize = 4096;
+
+constexpr std::string_view kCommands[] = {
+    "select", "insert",  "update",  "delete",  "create",     "alter",
+    "drop",   "convert", "reindex", "compact", "defragment", "diagnose",
+};
+
+// The errors for which the database has no words.
+constexpr struct {
+  int number;
+  const char* text;
+} kOtherErrors[] = {
+    {-39, "The file ends too early"},
+    {2, "There is no such file"},
+    {3, "There is no such folder"},
+    {5, "No permission for the file"},
+    {8, "Out of memory"},
+    {32, "The file is in use by another program"},
+    {38, "A position behind the end of the value"},
+    {112, "The disk is full"},
+    {1001, "Wrong parameter of a pointer field"},
+};
+
+std::string FirstWord(const std::string& statement) {
+  const auto end = std::find_if_not(statement.begin(), statement.end(), [](unsigned char byte) {
+    return std::isalnum(byte) || byte == '_';
+  });
+  std::string word(statement.begin(), end);
+  std::transform(word.begin(), word.end(), word.begin(),
+                 [](unsigned char byte) { return std::tolower(byte); });
+  return word;
+}
+
+[[noreturn]] void RefuseCommand(const std::string& word) {
+  std::string text = word.empty() ? "A statement begins with a command." : word + " is no command.";
+  text += " The commands are:";
+  for (const std::string_view command : kCommands) text.append(" ").append(command);
+  throw std::runtime_error(text);
+}
+
+}  // namespace
+
+Database::Database(host::Host& host, const std::string& path) : host_(host) {
+  host_.Load("Y4KS");
+  host_.Call("YolvaneInit", 0);
+  database_ = host_.New("YDataBase");
+  const std::string whole = path.ends_with(kExtension) ? path : path + std::string(kExtension);
+  if (whole != path && std::filesystem::exists(path) && !std::filesystem::exists(whole)) {
+    throw std::runtime_error(path + " is no database: their names end with " +
+                             std::string(kExtension) + ".");
+  }
+  const host::Object file = host_.New("FolderItem", whole);
+  if (std::filesystem::exists(whole)) {
+    database_.Call("Open", file);
+    CheckError();
+  } else {
+    database_.Call("Create", file, kOneFile, kSegmentSize);
+    CheckError();
+    std::fprintf(stderr, "%s is a new database.\n", whole.c_str());
+  }
+}
+
+Database::~Database() {
+  database_ = {};
+  host_.Call("YolvaneShutDown");
+}
+
+std::string Database::Run(const std::string& statement) {
+  const std::string command = FirstWord(statement);
+  if (std::find(std::begin(kCommands), std::end(kCommands), command) == std::end(kCommands)) {
+    RefuseCommand(command);
+  }
+  if (command != "select") return Execute(command, ToDatabase(statement));
+  Select(ToDatabase(statement));
+  return {};
+}
+
+void Database::Select(const std::string& statement) {
+  const host::Object cursor = database_.Call("SqlSelect", statement).AsObject();
+  CheckError();
+  PrintTable(cursor);
+}
+
+std::string Database::Execute(const std::string& command, const std::string& statement) {
+  const bool isAboutTables = command == "create" || command == "alter" || command == "drop";
+  const std::string before = isAboutTables ? Describe() : "";
+  const int count = database_.Call("SqlExecute", statement).AsInteger();
+  CheckError();
+  if (command == "insert" || command == "update" || command == "delete") {
+    return std::to_string(count) + (count == 1 ? " record" : " records");
+  }
+  if (command == "diagnose") return "The result is in the file \"diagnose report.txt\".";
+  // Dropping a table that isn't there is no error.
+  return isAboutTables && Describe() == before ? "Nothing has changed." : "Done.";
+}
+
+void Database::Flush() {
+  database_.Call("Flush");
+  CheckError();
+}
+
+void Database::Close() {
+  database_.Call("Close");
+  CheckError();
+}
+
+std::string Database::Describe() const {
+  std::string text;
+  const int tableCount = database_.Get("BaseObjectsCount").AsInteger();
+  for (int i = 1; i <= tableCount; ++i) {
+    const host::Object table = database_.Call("BaseObject", i).AsObject();
+    text += ToTerminal(table.Get("Name").AsString()) + " (";
+    const int fieldCount = table.Get("FieldCount").AsInteger();
+    for (int field = 1; field <= fieldCount; ++field) {
+      if (field > 1) text += ", ";
+      text += ToTerminal(table.Call("Field", field).AsObject().Get("Name").AsString());
+    }
+    text += ")\n";
+  }
+  return text;
+}
+
+void Database::CheckError() const {
+  const int number = database_.Get("ErrNumber").AsInteger();
+  if (number == 0) return;
+  std::string text = database_.Get("ErrString").AsString();
+  const auto other = std::find_if(std::begin(kOtherErrors), std::end(kOtherErrors),
+                                  [number](const auto& error) { return error.number == number; });
+  if (text.empty()) text = other != std::end(kOtherErrors) ? other->text : "Unknown error";
+  throw std::runtime_error("Error " + std::to_string(number) + ": " + text);
+}
+
+}  // namespace console
