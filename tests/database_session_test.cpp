@@ -134,6 +134,51 @@ TEST_F(DatabaseTest, ClosingAndDroppingDetachesWhatShowsIt) {
   EXPECT_EQ(Error(database), "0 No error");  // it has no database any more
 }
 
+// A query finds its table by name, but goes on showing the same one.
+TEST_F(DatabaseTest, CursorsGoWithTheirTableAndNotItsName) {
+  const host::Object database = NewDatabase();
+  database.Call("SqlExecute", "create table T (n Long)");
+  database.Call("SqlExecute", "insert into T values (5)");
+  const host::Object cursor = database.Call("SqlSelect", "select n from T").AsObject();
+  database.Call("BaseObject", "T").AsObject().Set("Name", "Old");
+  database.Call("SqlExecute", "create table T (n Long)");
+  const host::Object other = database.Call("SqlSelect", "select n from T").AsObject();
+  database.Call("SqlExecute", "drop table Old");
+  EXPECT_EQ(cursor.Get("FieldCount").AsInteger(), 0);
+  EXPECT_EQ(other.Get("FieldCount").AsInteger(), 1);
+}
+
+// Those of aggregates and of the system: cursors show them, and they can go with the cursor.
+TEST_F(DatabaseTest, UnlistedTablesKeepTheirFieldsAndAreNoTargets) {
+  const host::Object database = NewDatabase();
+  database.Call("SqlExecute", "create table T (n Long, up ObjectPtr references T)");
+  const host::Object own = database.Call("BaseObject", "T").AsObject();
+  const host::Object pointer = own.Call("Field", "up").AsObject();
+  for (const char* sql : {"select count(*) from T", "select * from sysItem"}) {
+    SCOPED_TRACE(sql);
+    const host::Object cursor = database.Call("SqlSelect", sql).AsObject();
+    const host::Object column = cursor.Call("Field", 1).AsObject();
+    const host::Object table = column.Get("BaseObject").AsObject();
+    const host::Object field = table.Call("Field", 1).AsObject();
+    table.Call("DeleteField", field);
+    EXPECT_EQ(Error(database), "303 Field error");
+    EXPECT_TRUE(table.Call("ChangeType", field, 10, 5).IsNil());
+    EXPECT_EQ(Error(database), "303 Field error");
+    EXPECT_TRUE(table.Call("CreateLongField", "x", nullptr).IsNil());
+    pointer.Call("SetTarget", table, 1);
+    EXPECT_EQ(Error(database), "391 Wrong boRef");
+    EXPECT_EQ(pointer.Get("Target").AsObject().Get(), own.Get());
+    EXPECT_TRUE(cursor.Call("FirstRecord").AsBoolean());
+  }
+  own.Call("Field", "RecID").AsObject().Set("Name", "x");
+  EXPECT_EQ(Error(database), "303 Field error");
+
+  const host::Object second = host.New("YDataBase");
+  const host::Object declared = host.New("YBaseObject", "U");
+  const host::Object stranger = host.New("YObjectPtr", "p", own, 0);
+  EXPECT_EQ(Error(second), "391 Wrong boRef");
+}
+
 TEST_F(DatabaseTest, TheEngineStartsAndStops) {
   EXPECT_EQ(host.Call("YolvaneVersion").AsString(), "1.9.5");
   EXPECT_EQ(host.Call("YolvaneInit", 0).AsInteger(), 0);

@@ -137,6 +137,8 @@ u16 YDK_BaseObject::GetFieldIndex(const YDK_Field* field) const {
 
 YDK_Field& YDK_BaseObject::AddField(std::unique_ptr<YDK_Field> field) {
   if (GetFieldByName(field->GetName())) throw xFBL_Exception(kErrorFieldNameNotUnique);
+  const YDK_BaseObject* const target = field->GetSettings().target;
+  if (target && !mDataBase.Owns(target)) throw xFBL_Exception(kErrorWrongBaseObjectRef);
   field->mOwner = this;
   mFields.push_back(std::move(field));
   return *mFields.back();
@@ -157,7 +159,7 @@ void YDK_BaseObject::ForgetTarget(const YDK_BaseObject& target) {
 
 OBL_BaseObject::FieldSettings YDK_BaseObject::ToKernel(const YDK_FieldSettings& settings,
                                                        const char* methodText) const {
-  if (settings.target && &settings.target->GetDataBase() != &mDataBase) {
+  if (settings.target && !mDataBase.Owns(settings.target)) {
     throw xFBL_Exception(kErrorWrongBaseObjectRef);
   }
   return {settings.size, settings.language,
@@ -167,7 +169,7 @@ OBL_BaseObject::FieldSettings YDK_BaseObject::ToKernel(const YDK_FieldSettings& 
 YDK_Field* YDK_BaseObject::CreateField(const char* name, u8 type, const YDK_FieldSettings& settings,
                                        const char* methodText) {
   CurrentKitBaseObject = this;
-  if (!mKernel || GetFieldByName(name)) return nullptr;
+  if (!mKernel || !mDataBase.Owns(this) || GetFieldByName(name)) return nullptr;
   CurrentDataBase = &mDataBase.GetKernel();
   FBL_BaseField* const kernel = mKernel->CreateField(name, type, ToKernel(settings, methodText));
   if (!kernel) return nullptr;
@@ -178,7 +180,7 @@ YDK_Field* YDK_BaseObject::CreateField(const char* name, u8 type, const YDK_Fiel
 void YDK_BaseObject::DeleteField(YDK_Field& field) {
   if (!mKernel) return;
   FBL_BaseField* const kernel = field.GetKernel();
-  if (GetFieldIndex(&field) == 0 || !kernel) throw xFBL_FieldError();
+  if (GetFieldIndex(&field) == 0 || !kernel || !mDataBase.Owns(this)) throw xFBL_FieldError();
   mDataBase.DeleteCursorsOf(*mKernel);
   mKernel->DeleteField(kernel);
   if (mKernel->FieldIndex(kernel) != 0) throw xFBL_FieldError();
@@ -188,7 +190,7 @@ void YDK_BaseObject::DeleteField(YDK_Field& field) {
 YDK_Field* YDK_BaseObject::ChangeType(YDK_Field& field, u8 newType, u32 param) {
   if (!mKernel) return nullptr;
   const u16 number = GetFieldIndex(&field);
-  if (number == 0 || !field.GetKernel()) throw xFBL_FieldError();
+  if (number == 0 || !field.GetKernel() || !mDataBase.Owns(this)) throw xFBL_FieldError();
   mDataBase.DeleteCursorsOf(*mKernel);
   CurrentDataBase = &mDataBase.GetKernel();
   FBL_BaseField* const kernel = mKernel->ChangeFieldType(field.GetKernel(), newType, param);

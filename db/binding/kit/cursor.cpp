@@ -4,7 +4,6 @@
 
 #include "base/error.h"
 #include "kit/kit_database.h"
-#include "query/parser.h"
 #include "storage/os_file.h"
 #include "text/record_view.h"
 
@@ -72,20 +71,4 @@ void YDK_Cursor::ExportText(const char* path, char fieldDelimiter, char lineDeli
                             const char* taskName) {
   mKernel.ExportText(
       {std::make_unique<FBL_FileWin>(path), fieldDelimiter, lineDelimiter, taskName});
-}
-
-// ---- Tables
-
-bool YDK_Cursor::Uses(const OBL_BaseObject& table) const {
-  if (mColumns.empty()) return false;
-  try {
-    const auto statement = ParseSelect(mDataBase.GetKernel(), mKernel.GetSQL());
-    return std::any_of(statement->objects.begin(), statement->objects.end(), [&](const auto& from) {
-      const OBL_BaseObject* object = from.object;
-      while (object && object != &table) object = object->GetParent();
-      return object != nullptr;
-    });
-  } catch (const xFBL_Exception&) {  // names have changed since
-    return true;
-  }
 }

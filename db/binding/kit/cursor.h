@@ -35,9 +35,6 @@ class YDK_Cursor {
   void ImportText(const char* path, char fieldDelimiter, char lineDelimiter, const char* taskName);
   void ExportText(const char* path, char fieldDelimiter, char lineDelimiter, const char* taskName);
 
-  // Whether the statement reads the table.
-  bool Uses(const OBL_BaseObject& table) const;
-
  private:
   void BuildFields();
   YDK_BaseObject& FindOwner(OBL_BaseObject& table);

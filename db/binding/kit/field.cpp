@@ -86,6 +86,8 @@ const char* YDK_Field::GetName() const {
 
 void YDK_Field::SetName(const char* name) {
   if (!name) return;
+  // Others find it by its name.
+  if (mKernel && mKernel->GetTypeCode() == kTypeRecID) throw xFBL_FieldError();
   const YDK_Field* const other = mOwner ? mOwner->GetFieldByName(name) : nullptr;
   if (other && other != this) throw xFBL_Exception(kErrorFieldNameNotUnique);
   if (mKernel) mKernel->SetName(name, true);
@@ -130,6 +132,12 @@ void YDK_Field::SetMethodText(const char* text) {
 
 void YDK_Field::SetBlank() {
   if (mKernel) mKernel->SetBlank();
+}
+
+bool YDK_Field::IsNull() const {
+  if (!mKernel) return false;
+  mKernel->UpdateCalculatedValue();
+  return mKernel->IsNull();
 }
 
 FBL_String YDK_Field::GetText() const {

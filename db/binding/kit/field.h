@@ -36,7 +36,7 @@ class YDK_Field {
 
   // ---- The definition
   const char* GetName() const;
-  void SetName(const char* name);  // 346 when another field of the owner has it
+  void SetName(const char* name);  // 346 when another field of the owner has it, 303 for RecID
   bool HasFlags(u16 mask) const;   // all of them
   void SetFlags(u16 mask);
   void ClearFlags(u16 mask);
@@ -46,7 +46,7 @@ class YDK_Field {
 
   // ---- The current value
   RecID GetRecID() const { return mKernel ? mKernel->GetCurrentRecID() : 0; }
-  bool IsNull() const { return mKernel && mKernel->IsNull(); }
+  bool IsNull() const;  // a calculated value is computed first
   void SetBlank();
   FBL_String GetText() const;  // empty for NULL; binary values as they are
   void SetString(const char* text);

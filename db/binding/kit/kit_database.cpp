@@ -155,6 +155,11 @@ YDK_BaseObject& YDK_DataBase::AdoptKernelBaseObject(OBL_BaseObject& kernel) {
 
 // ---- Tables
 
+bool YDK_DataBase::Owns(const YDK_BaseObject* object) const {
+  return std::any_of(mBaseObjects.begin(), mBaseObjects.end(),
+                     [object](const auto& own) { return own.get() == object; });
+}
+
 u32 YDK_DataBase::GetBaseObjectCount() {
   return mKernel.GetBaseObjects().Count() - mKernel.SystemObjectCount();
 }
@@ -189,9 +194,7 @@ YDK_BaseObject& YDK_DataBase::CreateBaseObject(const char* name) {
 }
 
 void YDK_DataBase::DeleteBaseObject(YDK_BaseObject* object) {
-  const bool isOwn = std::any_of(mBaseObjects.begin(), mBaseObjects.end(),
-                                 [object](const auto& own) { return own.get() == object; });
-  if (!isOwn || mKernel.IsReadOnly()) return;
+  if (!Owns(object) || mKernel.IsReadOnly()) return;
   if (OBL_BaseObject* const kernel = object->GetKernel()) {
     // What the kernel would refuse must not cost the pointers.
     if (!kernel->GetChildren().IsEmpty()) throw xFBL_Exception(kErrorAssertionFailed);
@@ -236,6 +239,6 @@ void YDK_DataBase::DeleteCursors() {
 void YDK_DataBase::DeleteCursorsOf(const OBL_BaseObject& table) {
   for (u32 i = mCursors.Count(); i != 0; --i) {
     YDK_Cursor* const cursor = mCursors.GetItem(i);
-    if (cursor && cursor->Uses(table)) delete cursor;
+    if (cursor && cursor->GetKernel().Reads(table)) delete cursor;
   }
 }

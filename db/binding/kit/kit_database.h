@@ -47,6 +47,7 @@ class YDK_DataBase {
   const std::vector<std::unique_ptr<YDK_BaseObject>>& GetBaseObjects() const {
     return mBaseObjects;
   }
+  bool Owns(const YDK_BaseObject* object) const;           // whether it is one of these
   u32 GetBaseObjectCount();                                // in the files
   YDK_BaseObject* FindBaseObject(const char* name) const;  // ignores ASCII case
   YDK_BaseObject* FindBaseObjectFor(const OBL_BaseObject* kernel) const;

@@ -200,6 +200,26 @@ TEST_F(KitDataBaseTest, ChangesTables) {
   EXPECT_EQ(Select("select b from t"), Rows{"12345"});
 }
 
+TEST_F(KitDataBaseTest, CalculatedFieldsKnowWhetherTheyAreNull) {
+  Create();
+  YDK_BaseObject& table = database->CreateBaseObject("t");
+  auto& a = dynamic_cast<YDK_Long&>(*table.CreateField("a", kTypeLong));
+  a.SetFlags(kNullable);
+  YDK_Field* const twice = table.CreateField("twice", kTypeLong, {}, "a * 2");
+  YDK_Field* const text = table.CreateField("text", kTypeText, {}, "a");
+  for (YDK_Field* const field : {twice, text}) field->SetFlags(kNullable);
+  Run("insert into t (a) values (1)");
+  Run("insert into t (a) values (NULL)");
+  ASSERT_TRUE(table.GoToRecID(1));
+  EXPECT_FALSE(twice->IsNull() || text->IsNull());
+  ASSERT_TRUE(table.GoToRecID(2));
+  EXPECT_TRUE(twice->IsNull() && text->IsNull());
+  a.SetValue(3);  // not stored yet
+  EXPECT_FALSE(twice->IsNull() || text->IsNull());
+  EXPECT_EQ(a.GetValue(), 3);
+  EXPECT_EQ(a.GetRecID(), 2u);
+}
+
 TEST_F(KitDataBaseTest, FindsSortsAndLocksRecords) {
   YDK_BaseObject& table = database->MakeBaseObject("t");
   YDK_Field* const a = &table.AddField(std::make_unique<YDK_Long>("a"));

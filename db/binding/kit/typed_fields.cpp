@@ -76,7 +76,7 @@ YDK_BaseObject* YDK_ObjectPtr::GetTarget() const {
 }
 
 void YDK_ObjectPtr::SetTarget(YDK_BaseObject* target, bool store) {
-  if (target && GetOwner() && &target->GetDataBase() != &GetOwner()->GetDataBase()) {
+  if (target && GetOwner() && !GetOwner()->GetDataBase().Owns(target)) {
     throw xFBL_Exception(kErrorWrongBaseObjectRef);
   }
   if (F_ObjectPTR* const pointer = GetPointer()) {

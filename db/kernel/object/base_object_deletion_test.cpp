@@ -66,6 +66,20 @@ TEST_F(DeletionTest, PointersAreClearedOrFollowed) {
   EXPECT_EQ(Count("Owner"), 0u);
 }
 
+TEST_F(DeletionTest, InheritedPartsGoWithAllThatPoint) {
+  Create("Target", {kTypeLong});
+  Create("Person", {kTypeLong});
+  database->CreateBaseObject("Driver", &Table("Person"), Object::kOneChild);
+  Point(Table("Driver"), "Link", Table("Target"), kCascade);
+  Add(Table("Target"), {"1"});
+  Add(Table("Person"), {"10"});
+  Add(Table("Driver"), {"20", "1"});
+  Add(Table("Driver"), {"30", "1"});
+  Table("Target").Drop();
+  EXPECT_EQ(Count("Driver"), 0u);
+  EXPECT_EQ(Rows(Table("Person")), std::vector<std::string>{"10"});
+}
+
 TEST_F(DeletionTest, RingsEnd) {
   Create("Left", {});
   Create("Right", {});

@@ -408,7 +408,9 @@ void F_ObjectPTR::DeleteAllLinked(OBL_BaseObject* table, DeletionControl /*contr
   if (table != GetTarget() || table == owner || !owner || owner->GetRecordCount() == 0) return;
   if (GetDeletionControl() == kCascade) {
     auto pointing = FindLinked();
-    if (pointing->Count() == owner->GetRecordCount()) {
+    // Emptying a table leaves the inherited parts of its records, which have to go too.
+    const bool hasPartsAbove = owner->GetInheritance() == OBL_BaseObject::kOneChild;
+    if (!hasPartsAbove && pointing->Count() == owner->GetRecordCount()) {
       try {
         owner->DeleteAllRecords();
       } catch (const xOBL_RelationIsNotEmpty&) {  // some can go, and nothing has changed yet

@@ -353,8 +353,8 @@ void FBL_DataFile::LoadTables() {
   if (ReadAt(bytes, 0, kHeaderSize) != kHeaderSize) throw xFBL_DataFileError();
   mHeader = DecodeHeader(bytes);
   mIsSwapped = mHeader.byteOrder != kLittleEndian;
+  if (!IsPlausible(mHeader)) throw xFBL_DataFileError();  // no database, whatever its version says
   if (mHeader.FormatVersion() > kFormatVersion) throw xFBL_CantOpenNewVersion();
-  if (!IsPlausible(mHeader)) throw xFBL_DataFileError();
   mWasFoundOpen = mHeader.openWord != 0;
 
   LoadLinks();

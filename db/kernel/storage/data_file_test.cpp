@@ -177,6 +177,13 @@ TEST_F(DataFileTest, RefusesWhatItCantReadAndLeavesItAsItIs) {
     EXPECT_EQ(LoadFile(mPath), bytes);
   }
 
+  // What is no database has no version that could be too new.
+  const std::string_view text = "Dear all, this is a letter and holds no records whatever.";
+  const Bytes letter(text.begin(), text.end());
+  StoreFile(mPath, letter);
+  EXPECT_EQ(CodeOf([&] { mContainer->Open(); }), kErrorDataFile);
+  EXPECT_EQ(LoadFile(mPath), letter);
+
   // Damage to one file leaves the others alone.
   const struct {
     u32 offset;

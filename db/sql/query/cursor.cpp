@@ -1,5 +1,7 @@
 #include "query/cursor.h"
 
+#include <algorithm>
+
 #include "base/error.h"
 #include "query/cursor_table_indirect.h"
 #include "query/cursor_table_tmp.h"
@@ -43,6 +45,16 @@ i32 OBL_Cursor::Open() {
     mErrorCode = failure.GetCode();
   }
   return mErrorCode;
+}
+
+bool OBL_Cursor::Reads(const OBL_BaseObject& table) const {
+  if (!mStatement) return false;
+  const SQL_ObjectsArray& objects = mStatement->objects;
+  return std::any_of(objects.begin(), objects.end(), [&table](const auto& from) {
+    const OBL_BaseObject* object = from.object;
+    while (object && object != &table) object = object->GetParent();
+    return object != nullptr;
+  });
 }
 
 // ---- Reading

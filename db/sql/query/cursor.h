@@ -26,6 +26,7 @@ class OBL_Cursor : public OBL_I_Table, public OBL_DependentObject {
   OBL_DataBase& GetDataBase() const { return mDataBase; }
   const FBL_String& GetSQL() const { return mSQL; }  // as it was given
   i32 GetErrorCode() const { return mErrorCode; }
+  bool Reads(const OBL_BaseObject& table) const;  // whether the statement names it or a child of it
 
   u16 GetFieldCount() const override;
   FBL_BaseField* GetField(u16 column) const override;

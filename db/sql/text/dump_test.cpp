@@ -126,6 +126,12 @@ TEST_F(DumpTest, SQL) {
             "\n");
 }
 
+TEST_F(DumpTest, SQLNamesNoUnknownDeletionControl) {
+  Object& people = Create("People", {});
+  AddPointer(people, "Boss", &people, static_cast<OBL_Link::DeletionControl>(7));
+  EXPECT_NE(Dump(kDumpSQL).find("REFERENCES People ON DELETE NOT NULL"), std::string::npos);
+}
+
 TEST_F(DumpTest, OtherKindsDoNothing) {
   DumpDataBase(*database, DumpPath().c_str(), 3);
   EXPECT_FALSE(std::filesystem::exists(DumpPath()));

@@ -1,5 +1,7 @@
 #include "text/sql_dump.h"
 
+#include <iterator>
+
 #include "base/error.h"
 #include "field/blob_field.h"
 #include "field/string_field.h"
@@ -70,7 +72,10 @@ void OBL_DumpSQL::DumpField(FBL_BaseField& field) {
     out += " REFERENCES ";
     if (pointer->GetTarget()) out += pointer->GetTarget()->GetName().View();
     static constexpr std::string_view kControls[] = {" SET NULL", " CASCADE", " RESTRICT"};
-    out.append(" ON DELETE").append(kControls[pointer->GetDeletionControl()]);
+    out += " ON DELETE";
+    // Scripts can set others, which do nothing.
+    const u8 control = pointer->GetDeletionControl();
+    if (control < std::size(kControls)) out += kControls[control];
   }
   if (field.IsMethod() && field.GetProperties().methodText) {
     out.append(" METHOD(").append(*field.GetProperties().methodText).append(")");
