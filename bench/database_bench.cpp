@@ -16,6 +16,7 @@
 #include "field/date_field.h"
 #include "field/numeric_field.h"
 #include "field/var_char_field.h"
+#include "measuring.h"
 #include "platform/os_file.h"
 #include "storage/cache.h"
 #include "table/indexed_table.h"
@@ -47,25 +48,6 @@ class Database : public FBL_DataBase {
  private:
   std::string mFolder;
 };
-
-template <class Action>
-double Time(const char* what, Action action) {
-  const auto start = std::chrono::steady_clock::now();
-  action();
-  const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
-  std::printf("  %-32s %8.2f s\n", what, time.count());
-  std::fflush(stdout);
-  return time.count();
-}
-
-// Spreads numbers over 0 to count - 1. The factor is a prime, so that none comes twice.
-u32 Scatter(u32 i, u32 count) {
-  return static_cast<u32>(i * 2'654'435'761ULL % count);
-}
-
-void Require(bool isRight) {
-  if (!isRight) throw std::runtime_error("a search gave a wrong answer");
-}
 
 class People {
  public:

@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "measuring.h"
 #include "object/object_database.h"
 #include "platform/os_file.h"
 #include "query/join_set_builder.h"
@@ -20,25 +21,6 @@
 namespace {
 
 constexpr u32 kCacheSize = 64 << 20;
-
-template <class Action>
-double Time(const char* what, Action action) {
-  const auto start = std::chrono::steady_clock::now();
-  action();
-  const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
-  std::printf("  %-44s %8.3f s\n", what, time.count());
-  std::fflush(stdout);
-  return time.count();
-}
-
-// Spreads numbers over 0 to count - 1. The factor is a prime, so that none comes twice.
-i32 Scatter(u32 i, u32 count) {
-  return static_cast<i32>(i * 2'654'435'761ULL % count);
-}
-
-void Require(bool isRight) {
-  if (!isRight) throw std::runtime_error("a query gave a wrong answer");
-}
 
 class Shop {
  public:

@@ -322,17 +322,3 @@ FBL_StoredValues::FBL_StoredValues(const FBL_FieldTable* table) {
 FBL_StoredValues::~FBL_StoredValues() {
   for (size_t i = 0; i < mFields.size(); ++i) mFields[i]->SetCurrentRecID(mRecords[i]);
 }
-
-FBL_FieldState::FBL_FieldState(FBL_BaseField& field)
-    : mField(field),
-      mRecord(field.mCurrentRecID),
-      mIsNull(field.mIsNull),
-      mHasChanged(field.mHasChanged),
-      mValue(field.mValue, field.mValue + field.GetValueSize()) {}
-
-FBL_FieldState::~FBL_FieldState() {
-  mField.mCurrentRecID = mRecord;
-  mField.mIsNull = mIsNull;
-  mField.mHasChanged = mHasChanged;
-  std::copy(mValue.begin(), mValue.end(), mField.mValue);
-}

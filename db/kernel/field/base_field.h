@@ -329,7 +329,6 @@ class FBL_BaseField : public FBL_IndexedField {
   std::unique_ptr<OBL_Item> mMethod;  // of an inherited field, over those that stand beside it
 
  private:
-  friend class FBL_FieldState;
   friend class FBL_ValueScan;
 
   // Marks a formula as being computed for a scope.
@@ -391,22 +390,4 @@ class FBL_StoredValues {
  private:
   std::vector<FBL_BaseField*> mFields;
   std::vector<RecID> mRecords;  // that the fields are on
-};
-
-// Puts a field's record, value, null and changed state back at the end of a scope. For work that
-// has to visit other records through the field. Not for the BLOB kinds, which forget an unsaved
-// value when they move: a clone can move instead.
-class FBL_FieldState {
- public:
-  explicit FBL_FieldState(FBL_BaseField& field);
-  FBL_FieldState(const FBL_FieldState&) = delete;
-  FBL_FieldState& operator=(const FBL_FieldState&) = delete;
-  ~FBL_FieldState();
-
- private:
-  FBL_BaseField& mField;
-  RecID mRecord;
-  bool mIsNull;
-  bool mHasChanged;
-  std::vector<u8> mValue;
 };

@@ -175,8 +175,9 @@ class FBL_Cache {
   u32 mWriteBacks = 0;  // running now, one inside the other
 };
 
-// The main cache serves every embedded file; the small one serves the containers' own tables. Both
-// are null before InitCaches and after FreeCaches.
+// The main cache serves every embedded file; the small one what is read and written of a container as
+// a plain file (its own tables are kept in memory). Both are null before InitCaches and after
+// FreeCaches.
 FBL_Cache* GetMainCache();
 FBL_Cache* GetDataFileCache();
 
