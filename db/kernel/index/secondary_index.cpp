@@ -80,7 +80,7 @@ FBL_SecondaryIndex::FBL_SecondaryIndex(Kind kind, bool unique, FBL_FileId id,
 FBL_SecondaryIndex::~FBL_SecondaryIndex() {
   std::erase(soleKeepers, this);
   try {
-    if (IsOpen()) Flush();
+    StoreState();
   } catch (const xFBL_Exception&) {  // the next use finds that the index isn't complete
   }
 }
@@ -125,6 +125,7 @@ void FBL_SecondaryIndex::WriteHeader() {
   StoreStored<u32>(header + kPageSizeOffset, mPageSize, IsSwapped());
   SetPosition(0);
   Write(header, kHeaderSize);
+  mPages.Directory().Write();
 }
 
 void FBL_SecondaryIndex::ChangeKeyCount(i32 by) {
