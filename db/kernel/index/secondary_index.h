@@ -24,6 +24,10 @@ class FBL_IndexedField {
   virtual u32 GetMaxKeyLength() const = 0;
   virtual i32 CompareKeys(const void* a, const void* b) const = 0;  // negative, 0 or positive
 
+  // A number that ascends with the keys, for sorting many of them. Equal keys have the same one;
+  // different ones may share it.
+  virtual u64 GetRank(const void* /*key*/) const { return 0; }
+
   // The index is cut into buckets by a byte that ascends with the keys; 0 buckets: it is not.
   virtual u16 GetBucketCount() const = 0;
   virtual u8 GetBucket(const void* key) const = 0;
@@ -189,11 +193,14 @@ class FBL_FieldSorter {
 
  private:
   struct Entry {
-    const u8* key;
+    u64 rank;
     RecID record;
+    u32 key;  // its place in the chunks
   };
 
-  const u8* KeepKey(const void* key);
+  u32 KeepKey(const void* key);
+  const u8* KeyOf(const Entry& entry) const;
+  void Sort();
 
   FBL_SecondaryIndex& mIndex;
   FBL_Task& mTask;
