@@ -42,8 +42,9 @@ std::unique_ptr<FBL_BitSet> FBL_BaseField::FindRange(const void* low, bool inclu
   if (!index) return mTable ? mTable->MakeEmptySet() : std::make_unique<FBL_BitSet>(0);
   FBL_KeyList lowKey, highKey;
   if (low) MakeSearchKey(low, lowKey);
-  if (high) MakeSearchKey(high, highKey);
-  return index->FindRange(FirstKey(lowKey), includeLow, FirstKey(highKey), includeHigh);
+  if (high && high != low) MakeSearchKey(high, highKey);
+  return index->FindRange(FirstKey(lowKey), includeLow, FirstKey(high == low ? lowKey : highKey),
+                          includeHigh);
 }
 
 std::unique_ptr<FBL_ArraySet> FBL_BaseField::FindRangeSorted(const void* low, bool includeLow,

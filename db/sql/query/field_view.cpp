@@ -12,6 +12,12 @@ SQL_FieldView::SQL_FieldView(OBL_BaseObject& object, FBL_BaseField& field)
   mView->Attach(field.GetTable(), false);
 }
 
+void SQL_FieldView::Reset() {
+  mView->SetBlank();
+  mView->SetChanged(false);
+  mView->SetCurrentRecID(mSource.GetTable()->GetCurrentRecord());
+}
+
 RecID SQL_FieldView::FindPart(RecID record) const {
   if (!mObject.GetOwnTable()->GetRecordFile().GetBit(record)) return 0;
   return mIsInherited ? mObject.FindPart(record, mSource) : record;

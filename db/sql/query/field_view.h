@@ -21,6 +21,8 @@ class SQL_FieldView {
   // Goes to a record of the table. Without such a value the field is blank, and not changed.
   void Load(RecID record);
 
+  void Reset();  // as it was when it was made
+
  private:
   OBL_BaseObject& mObject;
   FBL_BaseField& mSource;

@@ -148,9 +148,11 @@ std::unique_ptr<OBL_JoinSet_Ram> FindRows(OBL_DataBase& database, const SQL_Stat
   const SQL_WhereFilter filter(statement);
   const u32 width = static_cast<u32>(entries.size());
   if (statement.objects.size() == 1) {
-    const FBL_ArraySet records(filter.GetRecords(0));
-    return std::make_unique<OBL_JoinSet_Ram>(
-        width, std::vector<RecID>(records.Items().begin(), records.Items().end()));
+    const FBL_BitSet& found = filter.GetRecords(0);
+    std::vector<RecID> records;
+    records.reserve(found.Count());
+    found.ForEach([&](RecID record) { records.push_back(record); });
+    return std::make_unique<OBL_JoinSet_Ram>(width, std::move(records));
   }
 
   Joiner joiner(database, statement, filter);
