@@ -30,34 +30,19 @@ std::unique_ptr<FBL_ArraySet> FBL_BaseField::FindValueSorted(const void* value) 
   return FindRangeSorted(value, true, value, true);
 }
 
-namespace {
-
-// The key of a bound that may be missing.
-const void* FirstKey(FBL_KeyList& keys) {
-  return keys.Count() != 0 ? keys.Keys().front() : nullptr;
-}
-
-}  // namespace
-
+// The values are their own keys. Kinds that have others search in a way of their own.
 std::unique_ptr<FBL_BitSet> FBL_BaseField::FindRange(const void* low, bool includeLow,
                                                      const void* high, bool includeHigh) {
   FBL_SecondaryIndex* const index = GetSearchIndex();
   if (!index) return mTable ? mTable->MakeEmptySet() : std::make_unique<FBL_BitSet>(0);
-  FBL_KeyList lowKey, highKey;
-  if (low) MakeSearchKey(low, lowKey);
-  if (high && high != low) MakeSearchKey(high, highKey);
-  return index->FindRange(FirstKey(lowKey), includeLow, FirstKey(high == low ? lowKey : highKey),
-                          includeHigh);
+  return index->FindRange(low, includeLow, high, includeHigh);
 }
 
 std::unique_ptr<FBL_ArraySet> FBL_BaseField::FindRangeSorted(const void* low, bool includeLow,
                                                              const void* high, bool includeHigh) {
   FBL_SecondaryIndex* const index = GetSearchIndex();
   if (!index) return std::make_unique<FBL_ArraySet>();
-  FBL_KeyList lowKey, highKey;
-  if (low) MakeSearchKey(low, lowKey);
-  if (high) MakeSearchKey(high, highKey);
-  return index->FindRangeSorted(FirstKey(lowKey), includeLow, FirstKey(highKey), includeHigh);
+  return index->FindRangeSorted(low, includeLow, high, includeHigh);
 }
 
 FBL_RecordLists FBL_BaseField::FindEachValue(std::span<const void* const> values) {
@@ -98,7 +83,7 @@ bool FBL_BaseField::ContainsValue(u32* count) {
   if (!index || IsNull()) return false;
   FBL_KeyList key;
   MakeSearchKey(mValue, key);
-  return key.Count() != 0 && index->ContainsValue(FirstKey(key), count);
+  return key.Count() != 0 && index->ContainsValue(key.Keys().front(), count);
 }
 
 bool FBL_BaseField::IsTaken(RecID except) {

@@ -96,7 +96,7 @@ bool OBL_Cursor::TakeValues(const char* sql) {
     mValues[i]->condition.value = lexer.GetText();
     mValues[i]->valuePlace = places[i];
   }
-  mSQL = text;
+  mSQL.Assign(text);
   return true;
 }
 

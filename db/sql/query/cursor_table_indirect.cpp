@@ -40,6 +40,7 @@ void OBL_CursorTable_Indirect::Prepare(const SQL_Statement& statement) {
   if (statement.isDistinct) KeepDistinctRows(*rows, MakeDistinctKeys());
   if (!order.empty()) rows->Sort(order);
   mRows = std::move(rows);
+  for (Column& column : mColumns) column.field.ExpectRecords();
 
   mIsJoined = statement.objects.size() > 1;
   mIsReadOnly = mObjects.size() > 1 &&

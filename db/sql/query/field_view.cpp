@@ -18,8 +18,14 @@ void SQL_FieldView::Reset() {
   mView->SetCurrentRecID(mSource.GetTable()->GetCurrentRecord());
 }
 
+void SQL_FieldView::ExpectRecords() {
+  mClearings = mObject.GetOwnTable()->GetRecordFile().GetClearings();
+}
+
 RecID SQL_FieldView::FindPart(RecID record) const {
-  if (!mObject.GetOwnTable()->GetRecordFile().GetBit(record)) return 0;
+  if (record == 0) return 0;
+  FBL_DataBaseFile& records = mObject.GetOwnTable()->GetRecordFile();
+  if (mClearings != records.GetClearings() && !records.GetBit(record)) return 0;
   return mIsInherited ? mObject.FindPart(record, mSource) : record;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "field/base_field.h"
 #include "object/base_object.h"
@@ -13,6 +14,9 @@ class SQL_FieldView {
 
   FBL_BaseField& Get() const { return *mView; }
   FBL_BaseField& GetSource() const { return mSource; }
+
+  // The records that it will be asked for are there. So it needn't look, until one is deleted.
+  void ExpectRecords();
 
   // Where the values of a record of the table stand; 0 for a record that isn't there, or that has
   // lost the part it inherits.
@@ -27,5 +31,6 @@ class SQL_FieldView {
   OBL_BaseObject& mObject;
   FBL_BaseField& mSource;
   bool mIsInherited;
+  std::optional<u32> mClearings;  // of the table's record file when all records were there
   std::unique_ptr<FBL_BaseField> mView;
 };

@@ -102,7 +102,7 @@ SQL_Token SQL_Lexer::Read() {
   }
   if (IsOfNumber(*mPosition)) {
     mPosition = std::find_if_not(mPosition, mEnd, IsOfNumber);
-    mText = std::string_view(mStart, mPosition - mStart);
+    mText.Assign(std::string_view(mStart, mPosition - mStart));
     return Token::kText;
   }
   return ReadOperator();
