@@ -178,6 +178,10 @@ class FBL_BaseField : public FBL_IndexedField {
   // ---- Searches. A null value means the current one
   virtual std::unique_ptr<FBL_BitSet> FindValue(const void* value);
   virtual std::unique_ptr<FBL_ArraySet> FindValueSorted(const void* value);
+  // What FindValueSorted gives for each of many values, sooner than one after the other. They must
+  // all be such that their key in the index tells them from all other values.
+  FBL_RecordLists FindEachValue(std::span<const void* const> values);
+  virtual bool HasKeyOfItsOwn(const void* /*value*/) const { return false; }
   virtual std::unique_ptr<FBL_BitSet> FindRange(const void* low, bool includeLow, const void* high,
                                                 bool includeHigh);
   virtual std::unique_ptr<FBL_ArraySet> FindRangeSorted(const void* low, bool includeLow,

@@ -293,6 +293,10 @@ std::unique_ptr<FBL_BitSet> BF_STRING::FindRange(const void* low, bool includeLo
   return search.FindRange(TextOf(low), true, TextOf(low), true);
 }
 
+bool BF_STRING::HasKeyOfItsOwn(const void* value) const {
+  return !IsIndexedByWords() && TextOf(value).size() < kMaxKeyText;
+}
+
 std::unique_ptr<FBL_ArraySet> BF_STRING::FindRangeSorted(const void* low, bool includeLow,
                                                          const void* high, bool includeHigh) {
   FBL_TextSearch search = MakeSearch();

@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr size_t kMaxKeyText = 255;
-
 std::string_view TextOfKey(const void* key) {
   const char* const bytes = static_cast<const char*>(key);
   return {bytes + 1, static_cast<u8>(bytes[0])};

@@ -11,6 +11,8 @@
 #include "base/language.h"
 #include "field/base_field.h"
 
+constexpr u32 kMaxKeyText = 255;
+
 // The keys of a text: one for each of its different words, or a single one. A text without words
 // has no keys by words.
 void AddTextKeys(std::string_view text, bool byWords, const FBL_Language& language,

@@ -134,6 +134,12 @@ class FBL_SecondaryIndex : public FBL_PageFile {
         &visit);
   }
 
+  // For each of these keys, which ascend without equal ones: visit(n, records) with those that have
+  // key n, ascending, if there are any; a key with very many comes in several calls. Where many
+  // keys lie close together one walk finds them all.
+  template <class F>
+  void VisitKeys(Keys keys, F&& visit);
+
   // For keys that are record numbers of another table: the records whose key is in the set (which
   // gets sorted), in key order.
   std::unique_ptr<FBL_ArraySet> FindByKeySet(FBL_ArraySet& keys);
@@ -178,6 +184,39 @@ class FBL_SecondaryIndex : public FBL_PageFile {
   Kind mKind;
   bool mIsUnique;
 };
+
+template <class F>
+void FBL_SecondaryIndex::VisitKeys(Keys keys, F&& visit) {
+  const FBL_OpenedFile opened(*this);
+  RebuildWhenWronglyEmpty();
+  size_t next = 0;
+  bool goesOn = true;
+  while (goesOn && next < keys.size()) {
+    goesOn = false;
+    const size_t searched = next;
+    bool isFirstPage = true;
+    const Range range = FindBounds(keys[next], true, nullptr, false);
+    mPages.Walk(range.from, range.end, [&](const FBL_PageRuns& runs, bool) {
+      if (!isFirstPage && mField->CompareKeys(runs.runs.back().key, keys[next]) < 0) {
+        goesOn = true;  // by a new search
+        return false;
+      }
+      isFirstPage = false;
+      const RecID* records = runs.records.data();
+      for (const FBL_PageRuns::Run& run : runs.runs) {
+        i32 order = 1;
+        while (next < keys.size() && (order = mField->CompareKeys(run.key, keys[next])) > 0) ++next;
+        if (next == keys.size()) return false;
+        if (order == 0 && run.count != 0) {
+          visit(static_cast<u32>(next), std::span<const RecID>(records, run.count));
+        }
+        records += run.count;
+      }
+      return true;
+    });
+    if (next == searched) ++next;  // only damaged pages don't lead on
+  }
+}
 
 // Sorts the keys of a whole table in memory, batch by batch, and enters them into the index that is
 // being built in key order.
