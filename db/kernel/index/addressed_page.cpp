@@ -40,16 +40,15 @@ u32 FBL_AdressedPage::FreeSpace(const FBL_PhysicalPage& page) const {
   return page.Size() - OffsetOf(RecordCount(page));
 }
 
-u32 FBL_AdressedPage::ReadStart(const FBL_PhysicalPage& page, u8* out) const {
+u32 FBL_AdressedPage::ReadStart(const FBL_PhysicalPage& page, u8* /*key*/, RecID& record) const {
   if (RecordCount(page) == 0) throw xFBL_SXCorrupted();
-  const RecID first = RecordAt(page, 0);
-  std::memcpy(out, &first, sizeof first);
-  return sizeof first;
+  record = RecordAt(page, 0);
+  return 0;
 }
 
-i32 FBL_AdressedPage::CompareWithStart(const FBL_IndexItem& item, const u8* start) const {
-  const RecID first = Load<RecID>(start);
-  return (item.record > first) - (item.record < first);
+i32 FBL_AdressedPage::CompareWithStart(const FBL_IndexItem& item,
+                                       const FBL_PageStarts::Start& start) const {
+  return (item.record > start.record) - (item.record < start.record);
 }
 
 void FBL_AdressedPage::Read(const FBL_PhysicalPage& page, u32 /*firstEntry*/, u32 /*endEntry*/,

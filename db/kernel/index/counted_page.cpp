@@ -63,10 +63,11 @@ u32 FBL_CountedPage::FreeSpace(const FBL_PhysicalPage& page) const {
   return page.Size() - used;
 }
 
-u32 FBL_CountedPage::ReadStart(const FBL_PhysicalPage& page, u8* out) const {
+u32 FBL_CountedPage::ReadStart(const FBL_PhysicalPage& page, u8* key, RecID& record) const {
   if (EntryCount(page) == 0) throw xFBL_SXCorrupted();
-  const u8* const key = page.Data() + mHeaderSize;
-  return LoadKey(out, key, KeyLength(key));
+  record = RecordCount(page) == 0 ? 0 : RecordAt(page, 0);
+  const u8* const stored = page.Data() + mHeaderSize;
+  return LoadKey(key, stored, KeyLength(stored));
 }
 
 i32 FBL_CountedPage::CompareAt(const FBL_PhysicalPage& page, u32 offset,
@@ -76,14 +77,6 @@ i32 FBL_CountedPage::CompareAt(const FBL_PhysicalPage& page, u32 offset,
     throw xFBL_SXCorrupted();
   }
   return CompareKeys(item.key, key, KeyLength(key));
-}
-
-RecID FBL_CountedPage::FirstRecord(const FBL_PhysicalPage& page) const {
-  return RecordAt(page, 0);
-}
-
-RecID FBL_CountedPage::LastRecord(const FBL_PhysicalPage& page) const {
-  return RecordAt(page, RecordCount(page) - 1);
 }
 
 // Fills mEntries, checking everything that the other operations rely on.

@@ -11,7 +11,7 @@ class FBL_CountedPage : public FBL_LogicalPage {
   u32 EntryCount(const FBL_PhysicalPage& page) const override;
   u32 RecordCount(const FBL_PhysicalPage& page) const override;
   u32 FreeSpace(const FBL_PhysicalPage& page) const override;
-  u32 ReadStart(const FBL_PhysicalPage& page, u8* out) const override;
+  u32 ReadStart(const FBL_PhysicalPage& page, u8* key, RecID& record) const override;
   void Read(const FBL_PhysicalPage& page, u32 firstEntry, u32 endEntry, FBL_PageRuns& out) override;
   Place Find(const FBL_PhysicalPage& page, const FBL_IndexItem& item) override;
   bool Insert(FBL_PhysicalPage& page, const Place& place, const FBL_IndexItem& item) override;
@@ -21,8 +21,6 @@ class FBL_CountedPage : public FBL_LogicalPage {
   void MoveAllBehind(FBL_PhysicalPage& target, FBL_PhysicalPage& page) override;
 
   bool HasGroups() const override { return true; }
-  RecID FirstRecord(const FBL_PhysicalPage& page) const override;
-  RecID LastRecord(const FBL_PhysicalPage& page) const override;
 
  protected:
   // keyLength 0: keys begin with a byte that tells how many follow it.

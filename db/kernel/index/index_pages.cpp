@@ -16,7 +16,7 @@ FBL_IndexPages::FBL_IndexPages(FBL_PageFile& file, std::unique_ptr<FBL_LogicalPa
       mFormat(std::move(format)),
       mField(&field),
       mDirectory(file, field.GetBucketCount()),
-      mStarts(std::max<u32>(field.GetMaxKeyLength() + 1, sizeof(RecID))),  // + 1: a length byte
+      mStarts(field.GetMaxKeyLength() + 1),  // a length byte
       mIsUnique(isUnique) {}
 
 void FBL_IndexPages::SetField(FBL_IndexedField& field) {
@@ -45,12 +45,20 @@ u8 FBL_IndexPages::BucketOf(const void* key) const {
 u32 FBL_IndexPages::Locate(u8 bucket, const FBL_IndexItem& item) {
   u32 first = mDirectory.FirstPage(bucket);
   u32 last = mDirectory.LastPage(bucket);
+  // Neighbours mostly come one after another, those of many sorted keys a few pages on.
   if (first < last && first <= mLastPage && mLastPage <= last) {
     if (StartsAfter(mLastPage, item)) {
       last = std::max(first, mLastPage - 1);
     } else {
       first = mLastPage;
-      if (first < last && StartsAfter(first + 1, item)) last = first;
+      for (const u32 step : {1, 16}) {
+        if (first + step > last) break;
+        if (StartsAfter(first + step, item)) {
+          last = first + step - 1;
+          break;
+        }
+        first += step;
+      }
     }
   }
   while (first < last) {
@@ -62,25 +70,29 @@ u32 FBL_IndexPages::Locate(u8 bucket, const FBL_IndexItem& item) {
     }
   }
   // Older files may hold group pages without records: nothing belongs there.
-  while (ContinuesGroup(first) && mFormat->RecordCount(mFile.GetPage(first)) == 0) --first;
+  u8 buffer[FBL_LogicalPage::kMaxKeyLength];
+  while (ContinuesGroup(first) && StartOf(first, buffer).record == 0) --first;
   mLastPage = first;
   return first;
 }
 
 bool FBL_IndexPages::StartsAfter(u32 page, const FBL_IndexItem& item) {
-  const u32 physical = mFile.PhysicalOf(page);
   u8 buffer[FBL_LogicalPage::kMaxKeyLength];
-  const u8* start = mStarts.Find(physical);
-  if (!start) {
-    const u32 length = mFormat->ReadStart(mFile.GetPhysicalPage(physical), buffer);
-    mStarts.Keep(physical, buffer, length);
-    start = buffer;
-  }
+  const FBL_PageStarts::Start start = StartOf(page, buffer);
   const i32 order = mFormat->CompareWithStart(item, start);
   if (order != 0 || !ContinuesGroup(page)) return order < 0;
-  const FBL_PhysicalPage held = mFile.GetPhysicalPage(physical);
-  if (mFormat->RecordCount(held) == 0) return StartsAfter(page - 1, item);
-  return item.record < mFormat->FirstRecord(held);
+  return start.record == 0 ? StartsAfter(page - 1, item) : item.record < start.record;
+}
+
+// The key may be put into the buffer, which has room for any.
+FBL_PageStarts::Start FBL_IndexPages::StartOf(u32 page, u8* buffer) {
+  const u32 physical = mFile.PhysicalOf(page);
+  FBL_PageStarts::Start start = mStarts.Find(physical);
+  if (start.key) return start;
+  const u32 length = mFormat->ReadStart(mFile.GetPhysicalPage(physical), buffer, start.record);
+  mStarts.Keep(physical, buffer, length, start.record);
+  start.key = buffer;
+  return start;
 }
 
 bool FBL_IndexPages::ContinuesKey(u32 page) {

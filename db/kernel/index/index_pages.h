@@ -7,7 +7,6 @@
 #include "base/index_position.h"
 #include "index/index_directory.h"
 #include "index/logical_page.h"
-#include "index/page_starts.h"
 
 // A page that is full is split or gets a new one beside it; one that loses its last entry goes, and
 // one that is nearly empty is joined to the page before it. A page belongs to one bucket, and a key
@@ -58,6 +57,7 @@ class FBL_IndexPages {
 
   u32 Locate(u8 bucket, const FBL_IndexItem& item);
   bool StartsAfter(u32 page, const FBL_IndexItem& item);
+  FBL_PageStarts::Start StartOf(u32 page, u8* buffer);
   bool IsInGroup(u32 page) { return mFormat->HasGroups() && mFile.IsGroupMember(page); }
   bool ContinuesGroup(u32 page) { return IsInGroup(page) && !mFile.IsGroupStart(page); }
   bool ContinuesKey(u32 page);

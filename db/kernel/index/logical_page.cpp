@@ -4,8 +4,9 @@
 
 #include "index/secondary_index.h"
 
-i32 FBL_LogicalPage::CompareWithStart(const FBL_IndexItem& item, const u8* start) const {
-  return mField->CompareKeys(item.key, start);
+i32 FBL_LogicalPage::CompareWithStart(const FBL_IndexItem& item,
+                                      const FBL_PageStarts::Start& start) const {
+  return mField->CompareKeys(item.key, start.key);
 }
 
 i32 FBL_LogicalPage::CompareKeys(const void* key, const u8* storedKey, u32 length) const {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "index/page_file.h"
+#include "index/page_starts.h"
 #include "storage/record_set.h"
 
 class FBL_IndexedField;
@@ -61,12 +62,12 @@ class FBL_LogicalPage {
   virtual u32 RecordCount(const FBL_PhysicalPage& page) const = 0;
   virtual u32 FreeSpace(const FBL_PhysicalPage& page) const = 0;
 
-  // What a page starts with puts the pages of one bucket in order: its first key, or its first
-  // record where there are no keys, in the machine's byte order. Returns the length, at most
-  // kMaxKeyLength. The page must not be empty.
-  virtual u32 ReadStart(const FBL_PhysicalPage& page, u8* out) const = 0;
+  // What a page starts with puts the pages of one bucket in order: its first key, in the machine's
+  // byte order, or its first record where there are no keys. Returns the key's length, at most
+  // kMaxKeyLength. The page must not be empty; record: 0 for a group page without records.
+  virtual u32 ReadStart(const FBL_PhysicalPage& page, u8* key, RecID& record) const = 0;
   // Negative, 0 or positive.
-  virtual i32 CompareWithStart(const FBL_IndexItem& item, const u8* start) const;
+  virtual i32 CompareWithStart(const FBL_IndexItem& item, const FBL_PageStarts::Start& start) const;
 
   // Appends the entries [firstEntry, endEntry), which the page must have, to empty runs.
   virtual void Read(const FBL_PhysicalPage& page, u32 firstEntry, u32 endEntry,
@@ -88,8 +89,6 @@ class FBL_LogicalPage {
   // Formats with runs that may outgrow a page: then the key's records go on in a group of pages
   // that hold that key alone.
   virtual bool HasGroups() const { return false; }
-  virtual RecID FirstRecord(const FBL_PhysicalPage& /*page*/) const { return 0; }
-  virtual RecID LastRecord(const FBL_PhysicalPage& /*page*/) const { return 0; }
 
   // Formats that count the records of a whole bucket on its first page.
   virtual bool HasBucketTotal() const { return false; }

@@ -7,46 +7,56 @@
 #include <vector>
 
 #include "base/integers.h"
+#include "storage/record_set.h"
 
 // By physical page, since those keep their place when pages are inserted before them. Starts are
-// kept as searches read them. Longer ones than the pages' size makes worth their memory aren't.
+// kept as searches read them; those with long keys aren't, since they would take too much memory.
 class FBL_PageStarts {
  public:
-  static constexpr u32 kMaxLength = 31;
+  struct Start {
+    const u8* key;  // null: not known
+    RecID record;
+  };
 
-  explicit FBL_PageStarts(u32 maxLength) : mSlotSize(std::min(maxLength, kMaxLength) + 1) {}
+  explicit FBL_PageStarts(u32 maxKeyLength)
+      : mSlotSize(sizeof(RecID) + std::min(maxKeyLength, kMaxKeyLength)) {}
 
-  const u8* Find(u32 page) const {  // null: not known; valid until the next change
+  Start Find(u32 page) const {  // valid until the next change
     const size_t slot = size_t{page} * mSlotSize;
-    return slot < mSlots.size() && mSlots[slot] != 0 ? &mSlots[slot + 1] : nullptr;
+    if (slot >= mSlots.size()) return {nullptr, 0};
+    RecID record;
+    std::memcpy(&record, &mSlots[slot], sizeof record);
+    return {record == 0 ? nullptr : &mSlots[slot + sizeof record], record};
   }
 
-  void Keep(u32 page, const u8* start, u32 length) {
-    if (length >= mSlotSize) return;
+  void Keep(u32 page, const u8* key, u32 length, RecID record) {
+    if (length > mSlotSize - sizeof record) return;
     const size_t slot = size_t{page} * mSlotSize;
     if (slot >= mSlots.size()) mSlots.resize(slot + mSlotSize);
-    mSlots[slot] = 1;
-    std::memcpy(&mSlots[slot + 1], start, length);
+    std::memcpy(&mSlots[slot], &record, sizeof record);
+    std::memcpy(&mSlots[slot + sizeof record], key, length);
   }
 
   void Forget(u32 page) {
     const size_t slot = size_t{page} * mSlotSize;
-    if (slot < mSlots.size()) mSlots[slot] = 0;
+    if (slot < mSlots.size()) std::memset(&mSlots[slot], 0, sizeof(RecID));
   }
 
   void Move(u32 from, u32 to) {
-    if (const u8* const start = Find(from)) {
-      const std::vector<u8> moved(start, start + mSlotSize - 1);
-      Keep(to, moved.data(), mSlotSize - 1);
-    } else {
-      Forget(to);
-    }
+    const size_t source = size_t{from} * mSlotSize;
+    const size_t target = size_t{to} * mSlotSize;
+    Forget(to);
+    if (source >= mSlots.size()) return;
+    if (target >= mSlots.size()) mSlots.resize(target + mSlotSize);
+    std::memcpy(&mSlots[target], &mSlots[source], mSlotSize);
     Forget(from);
   }
 
   void Clear() { mSlots.clear(); }
 
  private:
+  static constexpr u32 kMaxKeyLength = 28;
+
   u32 mSlotSize;
-  std::vector<u8> mSlots;  // each begins with whether the start is known
+  std::vector<u8> mSlots;  // each the record, 0 when nothing is known, and the key
 };

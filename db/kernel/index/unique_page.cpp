@@ -33,9 +33,10 @@ u32 FBL_UniquePage::FreeSpace(const FBL_PhysicalPage& page) const {
   return page.Size() - OffsetOf(EntryCount(page));
 }
 
-u32 FBL_UniquePage::ReadStart(const FBL_PhysicalPage& page, u8* out) const {
+u32 FBL_UniquePage::ReadStart(const FBL_PhysicalPage& page, u8* key, RecID& record) const {
   if (EntryCount(page) == 0) throw xFBL_SXCorrupted();
-  return LoadKey(out, page.Data() + OffsetOf(0), mKeySize);
+  record = page.Get<u32>(OffsetOf(0) + mKeySize);
+  return LoadKey(key, page.Data() + OffsetOf(0), mKeySize);
 }
 
 void FBL_UniquePage::Read(const FBL_PhysicalPage& page, u32 firstEntry, u32 endEntry,
