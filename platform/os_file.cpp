@@ -162,7 +162,8 @@ OsFile OsFile::Create(const std::string& path) {
 OsFile::OsFile(OsFile&& other) noexcept
     : mDescriptor(std::exchange(other.mDescriptor, -1)),
       mOwnerProcess(std::exchange(other.mOwnerProcess, 0)),
-      mIdentity(other.mIdentity) {}
+      mIdentity(other.mIdentity),
+      mIsSynced(other.mIsSynced) {}
 
 OsFile& OsFile::operator=(OsFile&& other) noexcept {
   if (this != &other) {
@@ -170,6 +171,7 @@ OsFile& OsFile::operator=(OsFile&& other) noexcept {
     mDescriptor = std::exchange(other.mDescriptor, -1);
     mOwnerProcess = std::exchange(other.mOwnerProcess, 0);
     mIdentity = other.mIdentity;
+    mIsSynced = other.mIsSynced;
   }
   return *this;
 }
@@ -216,6 +218,7 @@ std::uint32_t OsFile::ReadAt(std::uint64_t offset, void* buffer, std::uint32_t c
 }
 
 void OsFile::WriteAt(std::uint64_t offset, const void* bytes, std::uint32_t count) {
+  mIsSynced = false;
   std::uint32_t done = 0;
   while (done < count) {
     const ssize_t step = pwrite(mDescriptor, static_cast<const char*>(bytes) + done,
@@ -236,15 +239,18 @@ std::uint64_t OsFile::GetLength() const {
 }
 
 void OsFile::SetLength(std::uint64_t length) {
+  mIsSynced = false;
   while (ftruncate(mDescriptor, length) != 0) {
     if (errno != EINTR) ThrowForDescriptor(errno, mDescriptor);
   }
 }
 
 void OsFile::Sync() {
+  if (mIsSynced) return;  // the device would be asked to empty its cache all the same
   while (fdatasync(mDescriptor) != 0) {
     if (errno != EINTR) throw Error{ErrorCode(errno)};
   }
+  mIsSynced = true;
 }
 
 bool FileExists(const std::string& path) {

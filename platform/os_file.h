@@ -68,6 +68,7 @@ class OsFile {
   int mDescriptor = -1;
   int mOwnerProcess = 0;
   Identity mIdentity;
+  bool mIsSynced = false;  // nothing was written through this object since it reached the device
 };
 
 // Whether the path leads to anything, a folder included.
