@@ -400,18 +400,3 @@ class FBL_StoredValues {
   std::vector<FBL_BaseField*> mFields;
   std::vector<RecID> mRecords;  // that the fields are on
 };
-
-// Put up while many records change: the field's index takes their keys in its own order, which is
-// faster than one record after another. An index that can't take them is dropped.
-class FBL_IndexChanges {
- public:
-  explicit FBL_IndexChanges(FBL_BaseField& field) : mField(field) {
-    if (FBL_SecondaryIndex* const index = field.GetIndex()) index->BeginChanges();
-  }
-  FBL_IndexChanges(const FBL_IndexChanges&) = delete;
-  FBL_IndexChanges& operator=(const FBL_IndexChanges&) = delete;
-  ~FBL_IndexChanges();
-
- private:
-  FBL_BaseField& mField;
-};

@@ -177,17 +177,6 @@ void FBL_BaseField::IndexRemove(RecID record, bool clearSortEntry) {
   index->RemoveRecord(record, keys.Keys());
 }
 
-FBL_IndexChanges::~FBL_IndexChanges() {
-  try {
-    if (FBL_SecondaryIndex* const index = mField.GetIndex()) index->EndChanges();
-  } catch (const xFBL_Exception&) {
-    try {
-      mField.DropIndexFile(true);
-    } catch (const xFBL_Exception&) {  // the count of its keys tells that it isn't complete
-    }
-  }
-}
-
 // ---- The map for sorting: the place of every record in the order of the index. It is made when
 // first needed, kept in a file, and goes when a record is added or a value changes.
 

@@ -97,8 +97,6 @@ void FBL_ApplyFormula::Run() {
 }
 
 void FBL_ApplyFormula::ApplyToAll(u32 count, bool keepsIndex) {
-  std::optional<FBL_IndexChanges> changes;
-  if (keepsIndex) changes.emplace(mField);
   const std::unique_ptr<FBL_BaseField> worker = MakeWorker(mField);
   FBL_ULongFile* const locks = mField.GetRecordFile().lockFile.get();
   std::optional<FBL_OpenedFile> openedLocks;

@@ -26,8 +26,6 @@ constexpr u32 kPageSizeOffset = 8;
 constexpr u32 kDataStart = 2048;
 constexpr u32 kReadAhead = 10'240;
 constexpr u32 kLoadAttempts = 3;
-constexpr u32 kNoKeyCount = 0xFFFFFFFF;
-constexpr u32 kMostChanges = 4 * 1024 * 1024;  // bytes
 
 std::unique_ptr<FBL_LogicalPage> MakeFormat(FBL_SecondaryIndex::Kind kind, FBL_PageFile& file,
                                             FBL_IndexedField& field) {
@@ -82,11 +80,6 @@ FBL_SecondaryIndex::FBL_SecondaryIndex(Kind kind, bool unique, FBL_FileId id,
 FBL_SecondaryIndex::~FBL_SecondaryIndex() {
   std::erase(soleKeepers, this);
   try {
-    if (!mChanges.IsEmpty()) {  // the field may be half gone: the next load makes the index anew
-      mChanges.Clear();
-      mKeyCount = kNoKeyCount;
-      MarkHeaderChanged();
-    }
     StoreState();
   } catch (const xFBL_Exception&) {  // the next use finds that the index isn't complete
   }
@@ -146,30 +139,9 @@ void FBL_SecondaryIndex::Reset() {
   mPages.Clear();
 }
 
-void FBL_SecondaryIndex::ResetState() {
-  FBL_PageFile::ResetState();
-  mChanges.Clear();
-}
-
 void FBL_SecondaryIndex::Open() {
-  if (!mChanges.IsEmpty()) {
-    try {
-      EnterChanges();
-    } catch (const xFBL_Exception&) {
-      Rebuild();
-    }
-  }
   if (!IsOpen() && mInventoryPages == 0) Prepare(RecordCount());
   FBL_PageFile::Open();
-}
-
-void FBL_SecondaryIndex::StoreState() {
-  try {
-    EnterChanges();
-  } catch (const xFBL_Exception&) {
-    Discard();
-  }
-  FBL_PageFile::StoreState();
 }
 
 // Reads what is needed to use the file and leaves it closed. A file that is missing, or has another
@@ -268,7 +240,6 @@ void FBL_SecondaryIndex::InsertRecord(RecID record, Keys keys) {
   const FBL_MutexHolder lock(mInsertionMutex);
   // The table counts the record already, a complete index doesn't. One that is made now has it.
   if (!IsOpen() && mInventoryPages == 0 && Prepare(RecordCount() - 1)) return;
-  if (!mIsUnique && Gather(record, keys, false)) return;
 
   FBL_OpenedFile opened(*this);
   if (mIsUnique && keys.size() > 1) {
@@ -287,9 +258,6 @@ void FBL_SecondaryIndex::InsertRecord(RecID record, Keys keys) {
 void FBL_SecondaryIndex::RemoveRecord(RecID record, Keys keys) {
   const FBL_MutexHolder lock(mInsertionMutex);
   if (!Exists()) return;
-  if (!IsOpen() && mInventoryPages == 0) Prepare(RecordCount());
-  if (Gather(record, keys, true)) return;
-
   FBL_OpenedFile opened(*this);
   bool wasComplete = true;
   ForEachDistinct(*mField, keys, [&](const void* key) {
@@ -298,38 +266,6 @@ void FBL_SecondaryIndex::RemoveRecord(RecID record, Keys keys) {
   // A count that doesn't fit the table lets the next load of the file make it anew.
   if (wasComplete) ChangeKeyCount(-1);
   opened.Close();
-}
-
-// Records with several keys count once, which takes a look at all of them.
-bool FBL_SecondaryIndex::Gather(RecID record, Keys keys, bool isRemoval) {
-  if (mChangers != 0 && keys.size() == 1) {
-    mChanges.Add(*mField, keys.front(), record, isRemoval);
-    if (mChanges.MemoryForNext() > kMostChanges) EnterChanges();
-    return true;
-  }
-  EnterChanges();
-  return false;
-}
-
-void FBL_SecondaryIndex::EnterChanges() {
-  if (mChanges.IsEmpty()) return;
-  FBL_KeySorter changes = std::exchange(mChanges, {});
-  changes.Sort(*mField);
-  FBL_OpenedFile opened(*this);
-  for (const FBL_KeySorter::Entry& entry : changes.Entries()) {
-    const FBL_IndexItem item{changes.KeyOf(entry), entry.record};
-    if (changes.IsMarked(entry)) {
-      if (mPages.Remove(item)) ChangeKeyCount(-1);
-    } else if (mPages.Insert(item)) {
-      ChangeKeyCount(1);
-    }
-  }
-  opened.Close();
-}
-
-void FBL_SecondaryIndex::EndChanges() {
-  const FBL_MutexHolder lock(mInsertionMutex);
-  if (mChangers != 0 && --mChangers == 0) EnterChanges();
 }
 
 // --- Searches ------------------------------------------------------------------------------------

@@ -6,7 +6,6 @@
 
 #include "base/mutex.h"
 #include "index/index_pages.h"
-#include "index/key_sorter.h"
 #include "index/page_file.h"
 #include "storage/bit_set_file.h"
 #include "storage/record_set.h"
@@ -93,9 +92,7 @@ class FBL_SecondaryIndex : public FBL_PageFile {
   static bool IsSoleKeeper(const FBL_DataFile& container, FBL_FileId id);  // there is such a one
   bool IsUnique() const { return mIsUnique; }
 
-  void Open() override;  // makes or remakes the file when needed; 371 when that doesn't help
-  void StoreState() override;
-  void ResetState() override;
+  void Open() override;    // makes or remakes the file when needed; 371 when that doesn't help
   void Create() override;  // an empty index, in temporary space when the index file is read-only
   void Delete() override;
   bool IsEmpty() override;  // throws 370 for a length that no index has
@@ -109,13 +106,6 @@ class FBL_SecondaryIndex : public FBL_PageFile {
   void InsertRecord(RecID record, const void* key) { InsertRecord(record, Keys(&key, 1)); }
   void RemoveRecord(RecID record, Keys keys);
   void RemoveRecord(RecID record, const void* key) { RemoveRecord(record, Keys(&key, 1)); }
-
-  // For who changes many records: from the first call to the second, removals and what is inserted
-  // under keys that others may have gather in memory, and enter the pages in the order of the keys:
-  // at the end, or when a search needs them. Calls nest. A failure of EndChanges is one of the
-  // operations.
-  void BeginChanges() { ++mChangers; }
-  void EndChanges();
 
   bool ContainsValue(const void* key, u32* count = nullptr);  // count: its records
   // The record of a key of a unique index, 0 when there is none.
@@ -182,8 +172,6 @@ class FBL_SecondaryIndex : public FBL_PageFile {
   void Discard();
   void RebuildWhenWronglyEmpty();
   void ChangeKeyCount(i32 by);
-  bool Gather(RecID record, Keys keys, bool isRemoval);
-  void EnterChanges();
   Range FindBounds(const void* low, bool includeLow, const void* high, bool includeHigh);
   template <class F>
   void Walk(const Range& range, F&& visit);
@@ -193,8 +181,6 @@ class FBL_SecondaryIndex : public FBL_PageFile {
   FBL_Mutex mInsertionMutex;
   FBL_Mutex mBuildMutex;
   u32 mKeyCount = 0;
-  u32 mChangers = 0;
-  FBL_KeySorter mChanges;  // marked: removals
   Kind mKind;
   bool mIsUnique;
 };
@@ -239,14 +225,27 @@ class FBL_FieldSorter {
   FBL_FieldSorter(FBL_SecondaryIndex& index, u32 recordCount, FBL_Task& task);
   FBL_FieldSorter(const FBL_FieldSorter&) = delete;
   FBL_FieldSorter& operator=(const FBL_FieldSorter&) = delete;
+  ~FBL_FieldSorter();
 
   void Add(const void* key, RecID record);
   void Flush();  // after the last key
 
  private:
+  struct Entry {
+    u64 rank;
+    RecID record;
+    u32 key;  // its place in the chunks
+  };
+
+  u32 KeepKey(const void* key);
+  const u8* KeyOf(const Entry& entry) const;
+  void Sort();
+
   FBL_SecondaryIndex& mIndex;
   FBL_Task& mTask;
   FBL_ProgressPacer mPacer;
-  FBL_KeySorter mKeys;
+  std::vector<Entry> mEntries;
+  std::vector<std::unique_ptr<u8[]>> mChunks;  // hold the keys of this batch
+  u32 mChunkUsed = 0;                          // of the last one
   u32 mBudget;
 };

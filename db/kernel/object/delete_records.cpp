@@ -1,7 +1,5 @@
 #include "object/delete_records.h"
 
-#include <list>
-
 #include "object/base_object.h"
 
 OBL_DeleteRecords::OBL_DeleteRecords(OBL_BaseObject& object, std::unique_ptr<FBL_Set> records,
@@ -11,10 +9,6 @@ OBL_DeleteRecords::OBL_DeleteRecords(OBL_BaseObject& object, std::unique_ptr<FBL
 void OBL_DeleteRecords::Run() {
   const FBL_StTask finishing(*this);
   SetState(kRunning);
-  std::list<FBL_IndexChanges> changes;
-  for (OBL_ObjectTable* const table : mObject.GetTables()) {
-    for (FBL_BaseField* const field : table->GetFields()) changes.emplace_back(*field);
-  }
   FBL_ProgressPacer pacer(*this, mRecords->Count());
   const auto records = mRecords->CreateIterator();
   for (bool more = records->First(); more && !IsStopped(); more = records->Next()) {
