@@ -218,6 +218,8 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual void IndexInsert(RecID record, bool dropSortHelper);  // the current value
   virtual void IndexRemove(RecID record, bool clearSortEntry);  // the value kept aside, if any,
                                                                 // else the current one
+  // The same for many records at once, whatever their values are.
+  void IndexRemoveRecords(const FBL_BitSet& records);
   // The place of every record in the order of the values; null for kinds without such an order.
   // Without build only a map that is still valid.
   virtual FBL_SM* GetSortHelper(bool build);

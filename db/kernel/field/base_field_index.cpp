@@ -177,6 +177,17 @@ void FBL_BaseField::IndexRemove(RecID record, bool clearSortEntry) {
   index->RemoveRecord(record, keys.Keys());
 }
 
+void FBL_BaseField::IndexRemoveRecords(const FBL_BitSet& records) {
+  if (FBL_SM* const map = GetSortMap()) {
+    FBL_OpenedFile opened(*map);
+    for (RecID record = records.NextItem(0); record != 0 && record < map->EntryCount();
+         record = records.NextItem(record)) {
+      map->SetEntry(record, 0);
+    }
+  }
+  if (FBL_SecondaryIndex* const index = GetIndex()) index->RemoveRecords(records);
+}
+
 // ---- The map for sorting: the place of every record in the order of the index. It is made when
 // first needed, kept in a file, and goes when a record is added or a value changes.
 

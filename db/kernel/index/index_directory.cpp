@@ -1,5 +1,7 @@
 #include "index/index_directory.h"
 
+#include <algorithm>
+
 namespace {
 constexpr u32 kDirectoryOffset = 1024;
 }
@@ -60,6 +62,23 @@ void FBL_IndexDirectory::PageRemoved(u8 bucket, bool isNowEmpty) {
   MovePagesAfter(bucket, -1);
 }
 
+void FBL_IndexDirectory::RemovePages(std::span<const u32> pages) {
+  if (mFirstPages.empty() || pages.empty()) return;
+  const auto countBelow = [pages](u32 page) {
+    return static_cast<u32>(std::lower_bound(pages.begin(), pages.end(), page) - pages.begin());
+  };
+  u32 end = mFile.PageCount() + 1;
+  for (u32 bucket = static_cast<u32>(mFirstPages.size()); bucket-- != 0;) {
+    u32& first = mFirstPages[bucket];
+    if (first == 0) continue;
+    const u32 before = countBelow(first);
+    const bool isNowEmpty = countBelow(end) - before == end - first;
+    end = first;
+    first = isNowEmpty ? 0 : first - before;
+  }
+  StoreFrom(0);
+}
+
 u32 FBL_IndexDirectory::FirstPageFrom(u32 bucket) const {
   for (; bucket < mFirstPages.size(); ++bucket) {
     if (mFirstPages[bucket] != 0) return mFirstPages[bucket];
@@ -68,9 +87,15 @@ u32 FBL_IndexDirectory::FirstPageFrom(u32 bucket) const {
 }
 
 void FBL_IndexDirectory::MovePagesAfter(u8 bucket, i32 by) {
+  for (u32 i = bucket + 1u; i < mFirstPages.size(); ++i) {
+    if (mFirstPages[i] != 0) mFirstPages[i] += by;
+  }
+  StoreFrom(bucket);
+}
+
+void FBL_IndexDirectory::StoreFrom(u32 bucket) {
   std::vector<u32> stored;
   for (u32 i = bucket; i < mFirstPages.size(); ++i) {
-    if (i != bucket && mFirstPages[i] != 0) mFirstPages[i] += by;
     stored.push_back(LoadStored<u32>(&mFirstPages[i], mFile.IsSwapped()));
   }
   mFile.SetPosition(kDirectoryOffset + bucket * sizeof(u32));

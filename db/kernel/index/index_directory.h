@@ -2,6 +2,7 @@
 // that a search looks at the pages of one bucket only.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "index/page_file.h"
@@ -27,10 +28,13 @@ class FBL_IndexDirectory {
   // After the page file gained or lost that page of the bucket.
   void PageInserted(u8 bucket, u32 page);
   void PageRemoved(u8 bucket, bool isNowEmpty);
+  // Before the page file loses all of these, which are ascending.
+  void RemovePages(std::span<const u32> pages);
 
  private:
   u32 FirstPageFrom(u32 bucket) const;
   void MovePagesAfter(u8 bucket, i32 by);
+  void StoreFrom(u32 bucket);
 
   FBL_PageFile& mFile;
   std::vector<u32> mFirstPages;

@@ -103,6 +103,10 @@ class FBL_SecondaryIndex : public FBL_PageFile {
   void RemoveRecord(RecID record, Keys keys);
   void RemoveRecord(RecID record, const void* key) { RemoveRecord(record, Keys(&key, 1)); }
 
+  // Removes records that the index accounts for, whatever their keys. Reads the whole index, which
+  // pays when it is not for a few.
+  void RemoveRecords(const FBL_BitSet& records);
+
   bool ContainsValue(const void* key, u32* count = nullptr);  // count: its records
   // The record of a key of a unique index, 0 when there is none.
   RecID FindRecord(const void* key);

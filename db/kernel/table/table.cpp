@@ -248,9 +248,33 @@ void FBL_Table::UpdateRecord(bool checkLock) {
 
 void FBL_Table::DeleteRecord(bool force) {
   if (!MayChangeCurrent(!force)) return;
-  for (FBL_BaseField* const field : mFields) field->SetNullBit(mCurrentRecord);
-  mRecordFile->SetBit(mCurrentRecord, false);
+  RemoveFromFiles(mCurrentRecord);
+  LeaveDeleted();
+}
+
+void FBL_Table::DeleteRecords(const FBL_BitSet& records) {
+  const RecID last = records.PrevItem(records.BitCount() + 1);
+  if (last == 0 || IsReadOnly()) return;
+  MoveTo(last, true);  // the fields let go of what they held
+  RecID record = records.NextItem(0);
+  try {
+    for (; record != 0; record = records.NextItem(record)) RemoveFromFiles(record);
+  } catch (...) {
+    mRecordFile->WriteHeader();
+    MoveTo(record, true);
+    throw;
+  }
+  LeaveDeleted();
+}
+
+void FBL_Table::RemoveFromFiles(RecID record) {
+  for (FBL_BaseField* const field : mFields) field->SetNullBit(record);
+  mRecordFile->SetBit(record, false);
   --mRecordFile->recordCount;
+}
+
+// Goes on to the next record, or to the last one.
+void FBL_Table::LeaveDeleted() {
   if (mRecordFile->recordCount == 0 || mCurrentRecord >= mRecordFile->maxRecID) {
     TrimAfterHighest();
     mCurrentRecord = mRecordFile->maxRecID;
