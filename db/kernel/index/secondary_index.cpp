@@ -273,10 +273,8 @@ void FBL_SecondaryIndex::RemoveRecords(const FBL_BitSet& records) {
   if (!Exists()) return;
   FBL_OpenedFile opened(*this);
   {
-    const FBL_PrefetchScope ahead(*this, 0, GetLength());
-    SetPrefetchSize(kReadAheadForAll);
+    const FBL_PrefetchScope ahead(*this, 0, GetLength(), kReadAheadForAll);
     mPages.RemoveRecords(records);
-    SetPrefetchSize(kReadAhead);
   }
   ChangeKeyCount(-static_cast<i32>(records.Count()));
   opened.Close();
