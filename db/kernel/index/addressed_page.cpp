@@ -19,10 +19,6 @@ constexpr u32 OffsetOf(u32 slot) {
   return kHeaderSize + slot * sizeof(RecID);
 }
 
-i32 Order(RecID a, RecID b) {
-  return (a > b) - (a < b);
-}
-
 }  // namespace
 
 RecID FBL_AdressedPage::RecordAt(const FBL_PhysicalPage& page, u32 slot) {
@@ -43,15 +39,16 @@ u32 FBL_AdressedPage::FreeSpace(const FBL_PhysicalPage& page) const {
   return page.Size() - OffsetOf(RecordCount(page));
 }
 
-i32 FBL_AdressedPage::CompareFirst(const FBL_PhysicalPage& page, const FBL_IndexItem& item) const {
+u32 FBL_AdressedPage::ReadStart(const FBL_PhysicalPage& page, u8* out) const {
   if (RecordCount(page) == 0) throw xFBL_SXCorrupted();
-  return Order(item.record, RecordAt(page, 0));
+  const RecID first = RecordAt(page, 0);
+  std::memcpy(out, &first, sizeof first);
+  return sizeof first;
 }
 
-i32 FBL_AdressedPage::CompareLast(const FBL_PhysicalPage& page, const FBL_IndexItem& item) const {
-  const u32 count = RecordCount(page);
-  if (count == 0) throw xFBL_SXCorrupted();
-  return Order(item.record, RecordAt(page, count - 1));
+i32 FBL_AdressedPage::CompareWithStart(const FBL_IndexItem& item, const u8* start) const {
+  const RecID first = Load<RecID>(start);
+  return (item.record > first) - (item.record < first);
 }
 
 void FBL_AdressedPage::Read(const FBL_PhysicalPage& page, u32 /*firstEntry*/, u32 /*endEntry*/,

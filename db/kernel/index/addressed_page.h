@@ -11,8 +11,8 @@ class FBL_AdressedPage : public FBL_LogicalPage {
   u32 EntryCount(const FBL_PhysicalPage& page) const override;
   u32 RecordCount(const FBL_PhysicalPage& page) const override;
   u32 FreeSpace(const FBL_PhysicalPage& page) const override;
-  i32 CompareFirst(const FBL_PhysicalPage& page, const FBL_IndexItem& item) const override;
-  i32 CompareLast(const FBL_PhysicalPage& page, const FBL_IndexItem& item) const override;
+  u32 ReadStart(const FBL_PhysicalPage& page, u8* out) const override;
+  i32 CompareWithStart(const FBL_IndexItem& item, const u8* start) const override;
   void Read(const FBL_PhysicalPage& page, u32 firstEntry, u32 endEntry, FBL_PageRuns& out) override;
   Place Find(const FBL_PhysicalPage& page, const FBL_IndexItem& item) override;
   bool Insert(FBL_PhysicalPage& page, const Place& place, const FBL_IndexItem& item) override;

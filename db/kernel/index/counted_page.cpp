@@ -42,10 +42,6 @@ FBL_CountedPage::FBL_CountedPage(const FBL_PageFile& file, FBL_IndexedField& fie
                                  u32 keyLength)
     : FBL_LogicalPage(file, field), mHeaderSize(headerSize), mKeyLength(keyLength) {}
 
-u32 FBL_CountedPage::LastEntryOffset(const FBL_PhysicalPage& page) const {
-  return mHeaderSize + (EntryCount(page) - 1) * (mKeyLength + kCountSize);
-}
-
 u32 FBL_CountedPage::EntriesEnd(const FBL_PhysicalPage& page) const {
   return mHeaderSize + EntryCount(page) * (mKeyLength + kCountSize);
 }
@@ -66,12 +62,10 @@ u32 FBL_CountedPage::FreeSpace(const FBL_PhysicalPage& page) const {
   return page.Size() - used;
 }
 
-i32 FBL_CountedPage::CompareFirst(const FBL_PhysicalPage& page, const FBL_IndexItem& item) const {
-  return CompareAt(page, mHeaderSize, item);
-}
-
-i32 FBL_CountedPage::CompareLast(const FBL_PhysicalPage& page, const FBL_IndexItem& item) const {
-  return CompareAt(page, LastEntryOffset(page), item);
+u32 FBL_CountedPage::ReadStart(const FBL_PhysicalPage& page, u8* out) const {
+  if (EntryCount(page) == 0) throw xFBL_SXCorrupted();
+  const u8* const key = page.Data() + mHeaderSize;
+  return LoadKey(out, key, KeyLength(key));
 }
 
 i32 FBL_CountedPage::CompareAt(const FBL_PhysicalPage& page, u32 offset,

@@ -11,8 +11,7 @@ class FBL_CountedPage : public FBL_LogicalPage {
   u32 EntryCount(const FBL_PhysicalPage& page) const override;
   u32 RecordCount(const FBL_PhysicalPage& page) const override;
   u32 FreeSpace(const FBL_PhysicalPage& page) const override;
-  i32 CompareFirst(const FBL_PhysicalPage& page, const FBL_IndexItem& item) const override;
-  i32 CompareLast(const FBL_PhysicalPage& page, const FBL_IndexItem& item) const override;
+  u32 ReadStart(const FBL_PhysicalPage& page, u8* out) const override;
   void Read(const FBL_PhysicalPage& page, u32 firstEntry, u32 endEntry, FBL_PageRuns& out) override;
   Place Find(const FBL_PhysicalPage& page, const FBL_IndexItem& item) override;
   bool Insert(FBL_PhysicalPage& page, const Place& place, const FBL_IndexItem& item) override;
@@ -30,7 +29,6 @@ class FBL_CountedPage : public FBL_LogicalPage {
   FBL_CountedPage(const FBL_PageFile& file, FBL_IndexedField& field, u32 headerSize, u32 keyLength);
 
   // What the header says of the entries.
-  virtual u32 LastEntryOffset(const FBL_PhysicalPage& page) const;
   virtual u32 EntriesEnd(const FBL_PhysicalPage& page) const;
   virtual void SetEntries(FBL_PhysicalPage& /*page*/, u32 /*lastEntry*/, u32 /*end*/) {}
 

@@ -7,13 +7,23 @@ constexpr u32 kDirectoryOffset = 1024;
 }
 
 void FBL_IndexDirectory::Read() {
+  mPlaces.clear();
   if (mFirstPages.empty()) return;
   mFile.SetPosition(kDirectoryOffset);
   mFile.Read(mFirstPages.data(), static_cast<u32>(mFirstPages.size() * sizeof(u32)));
   for (u32& page : mFirstPages) page = LoadStored<u32>(&page, mFile.IsSwapped());
 }
 
+void FBL_IndexDirectory::Write() {
+  if (mFirstPages.empty()) return;
+  std::vector<u32> stored;
+  for (const u32 page : mFirstPages) stored.push_back(LoadStored<u32>(&page, mFile.IsSwapped()));
+  mFile.SetPosition(kDirectoryOffset);
+  mFile.Write(stored.data(), static_cast<u32>(stored.size() * sizeof(u32)));
+}
+
 void FBL_IndexDirectory::Clear() {
+  mPlaces.clear();
   for (u32& page : mFirstPages) page = 0;
 }
 
@@ -33,11 +43,11 @@ bool FBL_IndexDirectory::IsEmpty(u8 bucket) const {
   return mFirstPages.empty() ? mFile.PageCount() == 0 : mFirstPages[bucket] == 0;
 }
 
-u32 FBL_IndexDirectory::FirstPage(u8 bucket) const {
+u32 FBL_IndexDirectory::FirstPage(u8 bucket) {
   return mFirstPages.empty() ? 1 : FirstPageFrom(bucket);
 }
 
-u32 FBL_IndexDirectory::LastPage(u8 bucket) const {
+u32 FBL_IndexDirectory::LastPage(u8 bucket) {
   return mFirstPages.empty() ? mFile.PageCount() : FirstPageFrom(bucket + 1u) - 1;
 }
 
@@ -76,28 +86,24 @@ void FBL_IndexDirectory::RemovePages(std::span<const u32> pages) {
     end = first;
     first = isNowEmpty ? 0 : first - before;
   }
-  StoreFrom(0);
+  mPlaces.clear();
 }
 
-u32 FBL_IndexDirectory::FirstPageFrom(u32 bucket) const {
-  for (; bucket < mFirstPages.size(); ++bucket) {
-    if (mFirstPages[bucket] != 0) return mFirstPages[bucket];
+u32 FBL_IndexDirectory::FirstPageFrom(u32 bucket) {
+  if (mPlaces.empty()) {
+    u32 place = mFile.PageCount() + 1;
+    mPlaces.assign(mFirstPages.size() + 1, place);
+    for (size_t i = mFirstPages.size(); i-- != 0;) {
+      if (mFirstPages[i] != 0) place = mFirstPages[i];
+      mPlaces[i] = place;
+    }
   }
-  return mFile.PageCount() + 1;
+  return mPlaces[bucket];
 }
 
 void FBL_IndexDirectory::MovePagesAfter(u8 bucket, i32 by) {
   for (u32 i = bucket + 1u; i < mFirstPages.size(); ++i) {
     if (mFirstPages[i] != 0) mFirstPages[i] += by;
   }
-  StoreFrom(bucket);
-}
-
-void FBL_IndexDirectory::StoreFrom(u32 bucket) {
-  std::vector<u32> stored;
-  for (u32 i = bucket; i < mFirstPages.size(); ++i) {
-    stored.push_back(LoadStored<u32>(&mFirstPages[i], mFile.IsSwapped()));
-  }
-  mFile.SetPosition(kDirectoryOffset + bucket * sizeof(u32));
-  mFile.Write(stored.data(), static_cast<u32>(stored.size() * sizeof(u32)));
+  mPlaces.clear();
 }

@@ -15,14 +15,15 @@ class FBL_IndexDirectory {
   FBL_IndexDirectory(FBL_PageFile& file, u16 bucketCount) : mFile(file), mFirstPages(bucketCount) {}
 
   void Read();
+  void Write();
   void Clear();          // in memory only
   bool IsValid() const;  // the words can be right; asks for the page count
 
   bool HasBuckets() const { return !mFirstPages.empty(); }
   bool IsEmpty(u8 bucket) const;
   // Of an empty bucket: the first page after it, which is where its first page must go.
-  u32 FirstPage(u8 bucket) const;
-  u32 LastPage(u8 bucket) const;  // not for an empty bucket
+  u32 FirstPage(u8 bucket);
+  u32 LastPage(u8 bucket);  // not for an empty bucket
   u8 BucketOf(u32 page) const;
 
   // After the page file gained or lost that page of the bucket.
@@ -32,10 +33,13 @@ class FBL_IndexDirectory {
   void RemovePages(std::span<const u32> pages);
 
  private:
-  u32 FirstPageFrom(u32 bucket) const;
+  u32 FirstPageFrom(u32 bucket);
   void MovePagesAfter(u8 bucket, i32 by);
-  void StoreFrom(u32 bucket);
 
   FBL_PageFile& mFile;
   std::vector<u32> mFirstPages;
+
+  // For each bucket and the end: the first page there or behind. Empty until asked for, and after a
+  // change.
+  std::vector<u32> mPlaces;
 };

@@ -17,11 +17,22 @@ FBL_IndexPages::FBL_IndexPages(FBL_PageFile& file, std::unique_ptr<FBL_LogicalPa
       mFormat(std::move(format)),
       mField(&field),
       mDirectory(file, field.GetBucketCount()),
+      mStarts(std::max<u32>(field.GetMaxKeyLength() + 1, sizeof(RecID))),  // + 1: a length byte
       mIsUnique(isUnique) {}
 
 void FBL_IndexPages::SetField(FBL_IndexedField& field) {
   mField = &field;
   mFormat->SetField(field);
+}
+
+void FBL_IndexPages::ReadDirectory() {
+  mStarts.Clear();
+  mDirectory.Read();
+}
+
+void FBL_IndexPages::Clear() {
+  mStarts.Clear();
+  mDirectory.Clear();
 }
 
 u8 FBL_IndexPages::BucketOf(const void* key) const {
@@ -36,10 +47,12 @@ u32 FBL_IndexPages::Locate(u8 bucket, const FBL_IndexItem& item) {
   u32 first = mDirectory.FirstPage(bucket);
   u32 last = mDirectory.LastPage(bucket);
   if (first < last && first <= mLastPage && mLastPage <= last) {
-    const i32 order = Compare(mLastPage, item);
-    if (order < 0) last = std::max(first, mLastPage - 1);
-    if (order >= 0) first = mLastPage;
-    if (order == 0) last = mLastPage;
+    if (StartsAfter(mLastPage, item)) {
+      last = std::max(first, mLastPage - 1);
+    } else {
+      first = mLastPage;
+      if (first < last && StartsAfter(first + 1, item)) last = first;
+    }
   }
   while (first < last) {
     const u32 middle = last - (last - first) / 2;
@@ -56,21 +69,19 @@ u32 FBL_IndexPages::Locate(u8 bucket, const FBL_IndexItem& item) {
 }
 
 bool FBL_IndexPages::StartsAfter(u32 page, const FBL_IndexItem& item) {
-  const FBL_PhysicalPage held = mFile.GetPage(page);
-  const i32 order = mFormat->CompareFirst(held, item);
+  const u32 physical = mFile.PhysicalOf(page);
+  u8 buffer[FBL_LogicalPage::kMaxKeyLength];
+  const u8* start = mStarts.Find(physical);
+  if (!start) {
+    const u32 length = mFormat->ReadStart(mFile.GetPhysicalPage(physical), buffer);
+    mStarts.Keep(physical, buffer, length);
+    start = buffer;
+  }
+  const i32 order = mFormat->CompareWithStart(item, start);
   if (order != 0 || !ContinuesGroup(page)) return order < 0;
+  const FBL_PhysicalPage held = mFile.GetPhysicalPage(physical);
   if (mFormat->RecordCount(held) == 0) return StartsAfter(page - 1, item);
   return item.record < mFormat->FirstRecord(held);
-}
-
-// Negative: the item belongs before that page, 0: into it, positive: into it or behind.
-i32 FBL_IndexPages::Compare(u32 page, const FBL_IndexItem& item) {
-  const FBL_PhysicalPage held = mFile.GetPage(page);
-  const i32 order = mFormat->CompareLast(held, item);
-  if (order > 0) return 1;
-  if (StartsAfter(page, item)) return -1;
-  if (order < 0 || !IsInGroup(page)) return 0;
-  return mFormat->RecordCount(held) == 0 || item.record > mFormat->LastRecord(held) ? 1 : 0;
 }
 
 bool FBL_IndexPages::ContinuesKey(u32 page) {
@@ -148,7 +159,10 @@ bool FBL_IndexPages::Insert(const FBL_IndexItem& item) {
       if (place.hasKey && mIsUnique) throw xFBL_FieldIsUnique();
       if (place.hasRecord) return false;
       const bool isOthersGroup = !place.hasKey && IsInGroup(page) && mFormat->EntryCount(held) != 0;
-      if (!isOthersGroup && mFormat->Insert(held, place, item)) break;
+      if (!isOthersGroup && mFormat->Insert(held, place, item)) {
+        if (place.slot == 0) mStarts.Forget(held.Number());
+        break;
+      }
     }
     page = MakeRoom(bucket, page, place, item);
   }
@@ -192,7 +206,7 @@ u32 FBL_IndexPages::SplitPage(u8 bucket, u32 page, const FBL_IndexItem& item) {
 }
 
 void FBL_IndexPages::AddPage(u8 bucket, u32 page) {
-  mFile.InsertPage(page);
+  mStarts.Forget(mFile.InsertPage(page).Number());
   mDirectory.PageInserted(bucket, page);
 }
 
@@ -223,6 +237,7 @@ bool FBL_IndexPages::Remove(const FBL_IndexItem& item) {
       throw xFBL_SXCorrupted();
     }
     mFormat->Remove(held, place);
+    if (place.slot == 0) mStarts.Forget(held.Number());
     isEmpty = mFormat->EntryCount(held) == 0;
   }
   ChangeBucketTotal(bucket, -1);
@@ -266,6 +281,7 @@ void FBL_IndexPages::RemoveRecords(const FBL_BitSet& records) {
     FBL_PhysicalPage held = mFile.GetPage(page);
     const u32 removed = mFormat->RemoveRecords(held, records);
     if (removed == 0) continue;
+    mStarts.Forget(held.Number());
     if (IsSparse(held)) sparse.push_back(page);
     if (mFormat->HasBucketTotal()) {
       ChangeBucketTotal(mDirectory.BucketOf(page), -static_cast<i32>(removed));

@@ -8,6 +8,7 @@
 #include "base/index_position.h"
 #include "index/index_directory.h"
 #include "index/logical_page.h"
+#include "index/page_starts.h"
 
 // A page that is full is split or gets a new one beside it; one that loses its last entry goes, and
 // one that is nearly empty is joined to the page before it. A page belongs to one bucket, and a key
@@ -21,6 +22,11 @@ class FBL_IndexPages {
 
   void SetField(FBL_IndexedField& field);
   FBL_IndexDirectory& Directory() { return mDirectory; }
+
+  // Whatever is known of the file's content: read it anew, or forget it.
+  void ReadDirectory();
+  void Clear();
+  void PageMoved(u32 from, u32 to) { mStarts.Move(from, to); }  // physical pages
 
   // False when the key has the record already. 344, and nothing changed, for a key that a unique
   // index has.
@@ -52,7 +58,6 @@ class FBL_IndexPages {
 
   u32 Locate(u8 bucket, const FBL_IndexItem& item);
   bool StartsAfter(u32 page, const FBL_IndexItem& item);
-  i32 Compare(u32 page, const FBL_IndexItem& item);
   bool IsInGroup(u32 page) { return mFormat->HasGroups() && mFile.IsGroupMember(page); }
   bool ContinuesGroup(u32 page) { return IsInGroup(page) && !mFile.IsGroupStart(page); }
   bool ContinuesKey(u32 page);
@@ -76,6 +81,7 @@ class FBL_IndexPages {
   std::unique_ptr<FBL_LogicalPage> mFormat;
   FBL_IndexedField* mField;
   FBL_IndexDirectory mDirectory;
+  FBL_PageStarts mStarts;
   bool mIsUnique;
   u32 mLastPage = 0;  // of the item before: neighbours mostly come one after another
 };

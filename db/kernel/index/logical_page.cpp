@@ -4,16 +4,21 @@
 
 #include "index/secondary_index.h"
 
-namespace {
-constexpr u32 kMaxKeySize = 256;  // a length byte and 255 characters
+i32 FBL_LogicalPage::CompareWithStart(const FBL_IndexItem& item, const u8* start) const {
+  return mField->CompareKeys(item.key, start);
 }
 
 i32 FBL_LogicalPage::CompareKeys(const void* key, const u8* storedKey, u32 length) const {
   if (!mFile.IsSwapped()) return mField->CompareKeys(key, storedKey);
-  u8 swapped[kMaxKeySize];
-  std::memcpy(swapped, storedKey, length);
-  mField->SwapKey(swapped, true);
+  u8 swapped[kMaxKeyLength];
+  LoadKey(swapped, storedKey, length);
   return mField->CompareKeys(key, swapped);
+}
+
+u32 FBL_LogicalPage::LoadKey(u8* out, const u8* storedKey, u32 length) const {
+  std::memcpy(out, storedKey, length);
+  if (mFile.IsSwapped()) mField->SwapKey(out, true);
+  return length;
 }
 
 void FBL_LogicalPage::StoreKey(u8* out, const void* key, u32 length) const {

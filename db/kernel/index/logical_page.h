@@ -39,6 +39,8 @@ struct FBL_PageRuns {
 // be right, before anything is read or written by them.
 class FBL_LogicalPage {
  public:
+  static constexpr u32 kMaxKeyLength = 256;  // a length byte and 255 characters
+
   // Where an item stands in a page, or belongs.
   struct Place {
     u32 entry = 0;  // the first one whose key isn't less than the item's
@@ -58,10 +60,12 @@ class FBL_LogicalPage {
   virtual u32 RecordCount(const FBL_PhysicalPage& page) const = 0;
   virtual u32 FreeSpace(const FBL_PhysicalPage& page) const = 0;
 
-  // The item against what the pages of one bucket are ordered by: keys, or records where there are
-  // no keys. Negative, 0 or positive; the page must not be empty.
-  virtual i32 CompareFirst(const FBL_PhysicalPage& page, const FBL_IndexItem& item) const = 0;
-  virtual i32 CompareLast(const FBL_PhysicalPage& page, const FBL_IndexItem& item) const = 0;
+  // What a page starts with puts the pages of one bucket in order: its first key, or its first
+  // record where there are no keys, in the machine's byte order. Returns the length, at most
+  // kMaxKeyLength. The page must not be empty.
+  virtual u32 ReadStart(const FBL_PhysicalPage& page, u8* out) const = 0;
+  // Negative, 0 or positive.
+  virtual i32 CompareWithStart(const FBL_IndexItem& item, const u8* start) const;
 
   // Appends the entries [firstEntry, endEntry), which the page must have, to empty runs.
   virtual void Read(const FBL_PhysicalPage& page, u32 firstEntry, u32 endEntry,
@@ -92,6 +96,7 @@ class FBL_LogicalPage {
 
  protected:
   i32 CompareKeys(const void* key, const u8* storedKey, u32 length) const;
+  u32 LoadKey(u8* out, const u8* storedKey, u32 length) const;  // returns the length
   void StoreKey(u8* out, const void* key, u32 length) const;
   void AppendRun(FBL_PageRuns& out, const u8* storedKey, u32 length, u32 count) const;
 

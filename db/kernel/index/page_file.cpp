@@ -65,7 +65,7 @@ void FBL_PageFile::Open() {
 
 void FBL_PageFile::Close() {
   try {
-    if (mOpenCount == 1) {
+    if (mOpenCount == 1 && mUse != Use::kIndex) {
       CutWhenTooLong();
       StoreInventory();
     }
@@ -77,11 +77,17 @@ void FBL_PageFile::Close() {
 }
 
 void FBL_PageFile::Flush() {
-  if (IsOpen()) {
-    CutWhenTooLong();
-    StoreInventory();
-  }
+  StoreState();
   FBL_EmbededFile::Flush();
+}
+
+void FBL_PageFile::StoreState() {
+  if (!mIsHeaderChanged && !mIsTooLong && mUnstoredEnd == 0) return;
+  FBL_OpenedFile opened(*this);
+  if (!IsOpen()) return;  // it is gone
+  CutWhenTooLong();
+  StoreInventory();
+  opened.Close();
 }
 
 u32 FBL_PageFile::GetClusterSize(u64 offset) {
@@ -103,7 +109,7 @@ void FBL_PageFile::ResetState() {
 // What was read with other ciphers may have been noise: the inventory is read again.
 void FBL_PageFile::SetCipher(const FBL_CipherHandle& cipher, CipherUse use) {
   if ((use == kEncryptor ? GetWriteCipher() : GetReadCipher()) == cipher) return;
-  if (IsOpen()) Flush();
+  Flush();
   FBL_EmbededFile::SetCipher(cipher, use);
   ForgetInventory();
 }
@@ -189,6 +195,7 @@ void FBL_PageFile::ForgetInventory() {
 void FBL_PageFile::StoreWords(u32 first, u32 end) {
   mUnstoredFirst = mUnstoredEnd == 0 ? first : std::min(mUnstoredFirst, first);
   mUnstoredEnd = std::max(mUnstoredEnd, end);
+  if (mUse == Use::kIndex) return MarkHeaderChanged();  // with the directory
   try {
     StoreInventory();
   } catch (const xFBL_Exception&) {
@@ -201,6 +208,8 @@ void FBL_PageFile::StoreInventory() {
     WriteHeader();
     mIsHeaderChanged = false;
   }
+  // The inventory may have become shorter since.
+  mUnstoredEnd = std::min(mUnstoredEnd, mInventoryPages * (mPageSize / 4) + 1);
   if (mUnstoredFirst < mUnstoredEnd) {
     std::vector<u32> words(mUnstoredEnd - mUnstoredFirst);  // 0 behind the last logical page
     const u32 before = mUnstoredFirst - 1;

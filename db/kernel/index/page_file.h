@@ -47,6 +47,8 @@ class FBL_PhysicalPage {
 //
 // Everything but Create needs the file open. Numbers that the inventory can't map throw 372, or 348
 // in the file of a VarChar field.
+//
+// A subclass for indexes calls StoreState in its destructor.
 class FBL_PageFile : public FBL_EmbededFile {
  public:
   static constexpr u32 kMinPageSize = 1024;
@@ -54,6 +56,7 @@ class FBL_PageFile : public FBL_EmbededFile {
   void Open() override;
   void Close() override;
   void Flush() override;
+  void StoreState() override;
   u32 GetClusterSize(u64 offset) override;
   void GetPrefetchRange(u64& start, u64& end, u32& unit) override;
   void ResetState() override;
@@ -130,7 +133,8 @@ class FBL_PageFile : public FBL_EmbededFile {
   friend class FBL_PhysicalPage;
   friend class FBL_PageOptimiser;
 
-  // The inventory is kept in memory as a whole; each change is also written to the file's blocks.
+  // The inventory is kept in memory as a whole. Its changes are written to the file's blocks at
+  // once for values; for an index, which a crash makes doubtful anyway, when the file is flushed.
   void ReadInventory();
   void ForgetInventory();
   void StoreWords(u32 first, u32 end);
@@ -158,7 +162,7 @@ class FBL_PageFile : public FBL_EmbededFile {
   std::vector<u32> mWords;  // one per logical page
   u32 mDescents = 0;        // pages that lie before their logical predecessor in the file
   bool mIsTooLong = false;  // there is more in the file than its pages
-  u32 mUnstoredFirst = 0;   // words [first, end) that couldn't be written yet
+  u32 mUnstoredFirst = 0;   // words [first, end) that aren't written yet
   u32 mUnstoredEnd = 0;
 };
 

@@ -23,6 +23,8 @@ class PlainPageFile : public FBL_PageFile {
   PlainPageFile(FBL_DataFile& container, bool isIndex = true)
       : FBL_PageFile(container, kId, isIndex ? Use::kIndex : Use::kVarChar, kDataStart, 1024) {}
 
+  ~PlainPageFile() override { StoreState(); }
+
   void Create() override { CreatePages(); }
   u32 InventoryPages() const { return mInventoryPages; }
 
@@ -99,6 +101,7 @@ class PageFileTest : public testing::Test {
   }
 
   u32 StoredWord(u32 logical) {
+    file->StoreState();
     u8 word[4];
     file->SetPosition(kDataStart + (logical - 1) * 4);
     file->Read(word, 4);

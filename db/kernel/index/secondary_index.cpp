@@ -81,7 +81,7 @@ FBL_SecondaryIndex::FBL_SecondaryIndex(Kind kind, bool unique, FBL_FileId id,
 FBL_SecondaryIndex::~FBL_SecondaryIndex() {
   std::erase(soleKeepers, this);
   try {
-    if (IsOpen()) Flush();
+    StoreState();
   } catch (const xFBL_Exception&) {  // the next use finds that the index isn't complete
   }
 }
@@ -116,7 +116,7 @@ void FBL_SecondaryIndex::ReadHeader() {
   mInventoryPages = LoadStored<u16>(header, IsSwapped());
   mKeyCount = LoadStored<u32>(header + kKeyCountOffset, IsSwapped());
   mPageSize = std::max(LoadStored<u32>(header + kPageSizeOffset, IsSwapped()), kMinPageSize);
-  mPages.Directory().Read();
+  mPages.ReadDirectory();
 }
 
 void FBL_SecondaryIndex::WriteHeader() {
@@ -126,6 +126,7 @@ void FBL_SecondaryIndex::WriteHeader() {
   StoreStored<u32>(header + kPageSizeOffset, mPageSize, IsSwapped());
   SetPosition(0);
   Write(header, kHeaderSize);
+  mPages.Directory().Write();
 }
 
 void FBL_SecondaryIndex::ChangeKeyCount(i32 by) {
@@ -136,7 +137,7 @@ void FBL_SecondaryIndex::ChangeKeyCount(i32 by) {
 void FBL_SecondaryIndex::Reset() {
   FBL_PageFile::Reset();
   mKeyCount = 0;
-  mPages.Directory().Clear();
+  mPages.Clear();
 }
 
 void FBL_SecondaryIndex::Open() {
@@ -197,7 +198,7 @@ void FBL_SecondaryIndex::Create() {
   TakeCiphers();
   mPageSize = kMinPageSize;
   mKeyCount = 0;
-  mPages.Directory().Clear();
+  mPages.Clear();
   CreatePages();
   SetPrefetchSize(kReadAhead);
 }
@@ -291,6 +292,7 @@ bool FBL_SecondaryIndex::ContainsValue(const void* key, u32* count) {
 
 RecID FBL_SecondaryIndex::FindRecord(const void* key) {
   const FBL_OpenedFile opened(*this);
+  if (!mPages.Contains(key)) return 0;
   RecID record = 0;
   mPages.Walk(mPages.LowerBound(key), mPages.UpperBound(key), [&](const FBL_PageRuns& runs, bool) {
     if (!runs.records.empty()) record = runs.records.front();

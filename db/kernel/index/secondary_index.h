@@ -148,6 +148,7 @@ class FBL_SecondaryIndex : public FBL_PageFile {
  protected:
   void ReadHeader() override;
   void WriteHeader() override;
+  void OnPageMoved(u32 from, u32 to) override { mPages.PageMoved(from, to); }
   void Reset() override;
 
  private:

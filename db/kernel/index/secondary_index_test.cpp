@@ -473,6 +473,7 @@ TEST_F(FormatTest, UniquePages) {
   // The page of a smaller bucket comes first.
   Add(130, 1);
   EXPECT_EQ(Column(u32{}, 0), (Numbers{1, 64, 64, 1}));
+  index->StoreState();
   u32 directory[256];
   index->SetPosition(1024);
   index->Read(directory, sizeof directory);

@@ -16,10 +16,6 @@ constexpr u32 kHeaderSize = 8;
 FBL_StringPage::FBL_StringPage(const FBL_PageFile& file, FBL_IndexedField& field)
     : FBL_CountedPage(file, field, kHeaderSize, 0) {}
 
-u32 FBL_StringPage::LastEntryOffset(const FBL_PhysicalPage& page) const {
-  return kHeaderSize + page.Get<u16>(kLastEntryOffset);
-}
-
 u32 FBL_StringPage::EntriesEnd(const FBL_PhysicalPage& page) const {
   return kHeaderSize + page.Get<u16>(kEntriesSizeOffset);
 }

@@ -9,7 +9,6 @@ class FBL_StringPage : public FBL_CountedPage {
   FBL_StringPage(const FBL_PageFile& file, FBL_IndexedField& field);
 
  protected:
-  u32 LastEntryOffset(const FBL_PhysicalPage& page) const override;
   u32 EntriesEnd(const FBL_PhysicalPage& page) const override;
   void SetEntries(FBL_PhysicalPage& page, u32 lastEntry, u32 end) override;
 };

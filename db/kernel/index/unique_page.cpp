@@ -33,15 +33,9 @@ u32 FBL_UniquePage::FreeSpace(const FBL_PhysicalPage& page) const {
   return page.Size() - OffsetOf(EntryCount(page));
 }
 
-i32 FBL_UniquePage::CompareFirst(const FBL_PhysicalPage& page, const FBL_IndexItem& item) const {
+u32 FBL_UniquePage::ReadStart(const FBL_PhysicalPage& page, u8* out) const {
   if (EntryCount(page) == 0) throw xFBL_SXCorrupted();
-  return CompareKeys(item.key, page.Data() + OffsetOf(0), mKeySize);
-}
-
-i32 FBL_UniquePage::CompareLast(const FBL_PhysicalPage& page, const FBL_IndexItem& item) const {
-  const u32 count = EntryCount(page);
-  if (count == 0) throw xFBL_SXCorrupted();
-  return CompareKeys(item.key, page.Data() + OffsetOf(count - 1), mKeySize);
+  return LoadKey(out, page.Data() + OffsetOf(0), mKeySize);
 }
 
 void FBL_UniquePage::Read(const FBL_PhysicalPage& page, u32 firstEntry, u32 endEntry,

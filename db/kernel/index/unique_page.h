@@ -10,8 +10,7 @@ class FBL_UniquePage : public FBL_LogicalPage {
   u32 EntryCount(const FBL_PhysicalPage& page) const override;
   u32 RecordCount(const FBL_PhysicalPage& page) const override { return EntryCount(page); }
   u32 FreeSpace(const FBL_PhysicalPage& page) const override;
-  i32 CompareFirst(const FBL_PhysicalPage& page, const FBL_IndexItem& item) const override;
-  i32 CompareLast(const FBL_PhysicalPage& page, const FBL_IndexItem& item) const override;
+  u32 ReadStart(const FBL_PhysicalPage& page, u8* out) const override;
   void Read(const FBL_PhysicalPage& page, u32 firstEntry, u32 endEntry, FBL_PageRuns& out) override;
   // The key alone tells the entry: hasRecord is hasKey.
   Place Find(const FBL_PhysicalPage& page, const FBL_IndexItem& item) override;

@@ -306,6 +306,7 @@ void FBL_DataFile::Flush() {
 void FBL_DataFile::WriteBackEmbeddedFiles() {
   for (u32 i = mEmbeddedFiles.Count(); i != 0; --i) {
     FBL_EmbededFile& file = *mEmbeddedFiles.GetItem(i);
+    file.StoreState();
     file.GetCache().WriteBackFile(file);
   }
 }

@@ -64,6 +64,11 @@ class FBL_EmbededFile : public FBL_File {
   u64 GetLength() override;
 
   FBL_FileId GetId() const { return mId; }
+
+  // What the object knows of the file and hasn't written yet goes into the file's blocks. Flush
+  // does that, and the container before it writes back all blocks.
+  virtual void StoreState() {}
+
   virtual void Create();  // nothing when the file exists; it ends closed
   virtual bool Exists();
 
