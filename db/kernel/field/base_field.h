@@ -274,7 +274,7 @@ class FBL_BaseField : public FBL_IndexedField {
   FBL_CipherHandle GetIndexEncryptor() const override;
   FBL_CipherHandle GetIndexDecryptor() const override;
   FBL_String GetIndexName() const override;
-  void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task) override;
+  void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task, const FBL_BitSet* records) override;
   void OnIndexDeleted() override { DropSortHelper(); }
 
  protected:

@@ -76,8 +76,13 @@ FBL_String FBL_BaseField::GetIndexName() const {
   return name.Append(':').Append(GetName());
 }
 
-void FBL_BaseField::CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task) {
-  const auto records = mTable->GetAllRecords();
+void FBL_BaseField::CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task,
+                                const FBL_BitSet* records) {
+  std::unique_ptr<FBL_BitSet> all;
+  if (!records) {
+    all = mTable->GetAllRecords();
+    records = all.get();
+  }
   FBL_ProgressPacer pacer(task, records->Count(), 2);
   FBL_ValueScan scan(*this);
   FBL_KeyList keys;

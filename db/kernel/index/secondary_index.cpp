@@ -281,6 +281,19 @@ void FBL_SecondaryIndex::RemoveRecords(const FBL_BitSet& records) {
   opened.Close();
 }
 
+void FBL_SecondaryIndex::UpdateRecords(const FBL_BitSet& records, FBL_Task& task) {
+  if (!Exists()) return Build();
+  FBL_OpenedFile opened(*this);
+  RemoveRecords(records);
+  const FBL_MutexHolder lock(mInsertionMutex);
+  const u32 count = records.Count();
+  FBL_FieldSorter sorter(*this, count, task);
+  mField->CollectKeys(sorter, task, &records);
+  sorter.Flush();
+  ChangeKeyCount(static_cast<i32>(count));
+  opened.Close();
+}
+
 // --- Searches ------------------------------------------------------------------------------------
 
 bool FBL_SecondaryIndex::ContainsValue(const void* key, u32* count) {
