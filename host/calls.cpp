@@ -7,8 +7,7 @@ namespace host {
 namespace {
 
 // The method whose parameters take the arguments with the least conversion; of equals the first.
-const Method* ChooseOverload(const std::vector<const Method*>& overloads,
-                             const Arguments& arguments) {
+const Method* ChooseOverload(const std::vector<const Method*>& overloads, Arguments arguments) {
   const Method* best = nullptr;
   int leastMisfit = 0;
   for (const Method* method : overloads) {
@@ -31,14 +30,14 @@ const Method* ChooseOverload(const std::vector<const Method*>& overloads,
 }
 
 const Method& RequireOverload(const std::vector<const Method*>& overloads, std::string_view name,
-                              const Arguments& arguments) {
+                              Arguments arguments) {
   if (const Method* method = ChooseOverload(overloads, arguments)) return *method;
   std::string problem = "no " + std::string(name) + " takes these arguments; there is";
   for (const Method* method : overloads) problem += "\n  " + method->text;
   throw UsageError(overloads.empty() ? "there is no " + std::string(name) : problem);
 }
 
-void PushArguments(Words& words, const Method& method, const Arguments& arguments) {
+void PushArguments(Words& words, const Method& method, Arguments arguments) {
   const std::vector<Parameter>& parameters = method.declaration.parameters;
   for (std::size_t i = 0; i < parameters.size(); ++i) {
     if (i < arguments.size()) {
@@ -50,8 +49,10 @@ void PushArguments(Words& words, const Method& method, const Arguments& argument
 }
 
 // Those of the class itself come before those it inherits, and win if they fit as well.
-std::vector<const Method*> MethodsNamed(const HostClass& hostClass, std::string_view name) {
-  std::vector<const Method*> found;
+const std::vector<const Method*>& MethodsNamed(HostClass& hostClass, std::string_view name) {
+  const auto known = hostClass.methodsByName.find(name);
+  if (known != hostClass.methodsByName.end()) return known->second;
+  std::vector<const Method*>& found = hostClass.methodsByName[std::string(name)];
   for (const HostClass* owner = &hostClass; owner; owner = owner->super) {
     for (const Method& method : owner->methods) {
       if (SameName(method.declaration.name, name)) found.push_back(&method);
@@ -71,7 +72,7 @@ const Property& RequireProperty(const HostClass& hostClass, std::string_view nam
 
 }  // namespace
 
-Value CallFunction(std::string_view name, const Arguments& arguments) {
+Value CallFunction(std::string_view name, Arguments arguments) {
   std::vector<const Method*> overloads;
   for (const Method& function : Current().functions) {
     if (SameName(function.declaration.name, name)) overloads.push_back(&function);
@@ -82,8 +83,8 @@ Value CallFunction(std::string_view name, const Arguments& arguments) {
   return words.Call(function.function, function.declaration.result);
 }
 
-Value CallMethod(const HostClass& hostClass, HostObject* instance, std::string_view name,
-                 const Arguments& arguments) {
+Value CallMethod(HostClass& hostClass, HostObject* instance, std::string_view name,
+                 Arguments arguments) {
   const Method& method = RequireOverload(MethodsNamed(hostClass, name), name, arguments);
   Words words;
   words.Push(instance);
@@ -91,8 +92,8 @@ Value CallMethod(const HostClass& hostClass, HostObject* instance, std::string_v
   return words.Call(method.function, method.declaration.result);
 }
 
-void AssignToMethod(const HostClass& hostClass, HostObject* instance, std::string_view name,
-                    const Arguments& arguments, const Value& value) {
+void AssignToMethod(HostClass& hostClass, HostObject* instance, std::string_view name,
+                    Arguments arguments, const Value& value) {
   std::vector<const Method*> assignable = MethodsNamed(hostClass, name);
   std::erase_if(assignable, [&](const Method* method) {
     return !method->assignmentSetter || Misfit(value, method->declaration.result) < 0;
@@ -128,7 +129,7 @@ void SetProperty(const HostClass& hostClass, HostObject* instance, std::string_v
   words.Call(property.setter, Type());
 }
 
-Object NewObject(HostClass& hostClass, const Arguments& arguments) {
+Object NewObject(HostClass& hostClass, Arguments arguments) {
   std::vector<const Method*> constructors;
   for (const Method& method : hostClass.methods) {
     if (SameName(method.declaration.name, hostClass.name)) constructors.push_back(&method);

@@ -25,7 +25,7 @@ Result Dispatch(std::uint32_t eventWord, HostObject* object, const std::uint32_t
   Result result = 0;
   Guarded([&] {
     const Declaration& event = Current().events[eventWord - 1];
-    Arguments arguments;
+    std::vector<Value> arguments;
     for (const Parameter& parameter : event.parameters) {
       arguments.push_back(TakeParameter(words, parameter.type));
     }

@@ -119,11 +119,11 @@ std::string Host::LeakReport() const {
   return report;
 }
 
-Object Host::NewWith(std::string_view className, const std::vector<Value>& arguments) {
+Object Host::NewWith(std::string_view className, std::span<const Value> arguments) {
   return NewObject(RequireClass(className), arguments);
 }
 
-Value Host::CallWith(std::string_view function, const std::vector<Value>& arguments) {
+Value Host::CallWith(std::string_view function, std::span<const Value> arguments) {
   return CallFunction(function, arguments);
 }
 

@@ -16,6 +16,7 @@
 
 #include <functional>
 #include <set>
+#include <span>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -81,7 +82,7 @@ class Host {
   // else; without, the constructors of the class and its ancestors, the root's first.
   template <class... Arguments>
   Object New(std::string_view className, Arguments&&... arguments) {
-    return NewWith(className, {Value(std::forward<Arguments>(arguments))...});
+    return NewWith(className, ToValues(std::forward<Arguments>(arguments)...));
   }
   // A variable of the class that holds nil.
   Object Nil(std::string_view className) const;
@@ -89,7 +90,7 @@ class Host {
   // Calls a global function.
   template <class... Arguments>
   Value Call(std::string_view function, Arguments&&... arguments) {
-    return CallWith(function, {Value(std::forward<Arguments>(arguments))...});
+    return CallWith(function, ToValues(std::forward<Arguments>(arguments)...));
   }
 
   // Runs whenever a plug-in lets the host process its events.
@@ -103,8 +104,8 @@ class Host {
   std::string LeakReport() const;
 
  private:
-  Object NewWith(std::string_view className, const std::vector<Value>& arguments);
-  Value CallWith(std::string_view function, const std::vector<Value>& arguments);
+  Object NewWith(std::string_view className, std::span<const Value> arguments);
+  Value CallWith(std::string_view function, std::span<const Value> arguments);
 };
 
 }  // namespace host

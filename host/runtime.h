@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <exception>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <span>
@@ -48,6 +49,9 @@ struct HostClass {
   std::vector<host::Property> properties;
   std::vector<PluginEventRecord*> events;
   std::atomic<std::int32_t> liveInstances = 0;
+
+  // Those of each name that was asked for, spelled as it was; calls.cpp keeps it.
+  std::map<std::string, std::vector<const host::Method*>, std::less<>> methodsByName;
 };
 
 struct HostArray {
@@ -108,18 +112,18 @@ void LockObject(HostObject* object);
 void UnlockObject(HostObject* object);  // at the last reference, destructors run, the root's last
 
 // Calls: calls.cpp.
-using Arguments = std::vector<Value>;
+using Arguments = std::span<const Value>;
 // A global function.
-Value CallFunction(std::string_view name, const Arguments& arguments);
+Value CallFunction(std::string_view name, Arguments arguments);
 // `hostClass` says where the search for the member begins; the instance may be nil.
-Value CallMethod(const HostClass& hostClass, HostObject* instance, std::string_view name,
-                 const Arguments& arguments);
-void AssignToMethod(const HostClass& hostClass, HostObject* instance, std::string_view name,
-                    const Arguments& arguments, const Value& value);
+Value CallMethod(HostClass& hostClass, HostObject* instance, std::string_view name,
+                 Arguments arguments);
+void AssignToMethod(HostClass& hostClass, HostObject* instance, std::string_view name,
+                    Arguments arguments, const Value& value);
 Value GetProperty(const HostClass& hostClass, HostObject* instance, std::string_view name);
 void SetProperty(const HostClass& hostClass, HostObject* instance, std::string_view name,
                  const Value& value);
-Object NewObject(HostClass& hostClass, const Arguments& arguments);
+Object NewObject(HostClass& hostClass, Arguments arguments);
 
 // Events: events.cpp.
 void RegisterEvent(PluginEventRecord& record);

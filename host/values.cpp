@@ -80,15 +80,14 @@ std::string Object::ClassName() const {
   return Class() ? Class()->name : std::string();
 }
 
-Value Object::CallWith(std::string_view method, const std::vector<Value>& arguments) const {
+Value Object::CallWith(std::string_view method, std::span<const Value> arguments) const {
   return CallMethod(RequireClassOf(*this), object_, method, arguments);
 }
 
-void Object::AssignWith(std::string_view method, std::vector<Value> argumentsAndValue) const {
+void Object::AssignWith(std::string_view method, std::span<const Value> argumentsAndValue) const {
   if (argumentsAndValue.empty()) throw UsageError("nothing to assign");
-  Value value = std::move(argumentsAndValue.back());
-  argumentsAndValue.pop_back();
-  AssignToMethod(RequireClassOf(*this), object_, method, argumentsAndValue, value);
+  AssignToMethod(RequireClassOf(*this), object_, method,
+                 argumentsAndValue.first(argumentsAndValue.size() - 1), argumentsAndValue.back());
 }
 
 Value Object::Get(std::string_view property) const {

@@ -2,6 +2,7 @@
 // and must be gone before it.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -95,8 +96,8 @@ class Object {
   HostClass* Class() const;  // its own, or the declared one of a nil
 
  private:
-  Value CallWith(std::string_view method, const std::vector<Value>& arguments) const;
-  void AssignWith(std::string_view method, std::vector<Value> argumentsAndValue) const;
+  Value CallWith(std::string_view method, std::span<const Value> arguments) const;
+  void AssignWith(std::string_view method, std::span<const Value> argumentsAndValue) const;
 
   HostObject* object_ = nullptr;
   HostClass* class_ = nullptr;
@@ -139,13 +140,18 @@ class Value {
 };
 
 template <class... Arguments>
+std::array<Value, sizeof...(Arguments)> ToValues(Arguments&&... arguments) {
+  return {Value(std::forward<Arguments>(arguments))...};
+}
+
+template <class... Arguments>
 Value Object::Call(std::string_view method, Arguments&&... arguments) const {
-  return CallWith(method, {Value(std::forward<Arguments>(arguments))...});
+  return CallWith(method, ToValues(std::forward<Arguments>(arguments)...));
 }
 
 template <class... Arguments>
 void Object::Assign(std::string_view method, Arguments&&... argumentsAndValue) const {
-  AssignWith(method, {Value(std::forward<Arguments>(argumentsAndValue))...});
+  AssignWith(method, ToValues(std::forward<Arguments>(argumentsAndValue)...));
 }
 
 }  // namespace host

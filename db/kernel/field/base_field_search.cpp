@@ -131,11 +131,13 @@ std::unique_ptr<FBL_BitSet> FBL_BaseField::FindByCondition(const SQL_Condition* 
     case SQL_Condition::kLess:
       return FindRangeByText(nullptr, false, value, false);
     case SQL_Condition::kGreater:
-      return FindRangeByText(value, false, nullptr, false);
+    case SQL_Condition::kGreaterOrEqual: {
+      const bool isIncluded = node->op == SQL_Condition::kGreaterOrEqual;
+      if (!node->upper) return FindRangeByText(value, isIncluded, nullptr, false);
+      return FindRangeByText(value, isIncluded, &node->upper->value, node->upper->isIncluded);
+    }
     case SQL_Condition::kLessOrEqual:
       return FindRangeByText(nullptr, false, value, true);
-    case SQL_Condition::kGreaterOrEqual:
-      return FindRangeByText(value, true, nullptr, false);
     case SQL_Condition::kNotEqual: {
       auto others = FindRangeByText(value, true, value, true);
       if (!others || !mTable) return others;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "base/integers.h"
 #include "base/string.h"
@@ -37,4 +38,11 @@ struct SQL_Condition {
   FBL_BaseField* field = nullptr;
   FBL_String value;
   u32 flag = 0;  // of patterns: not 0 is case-sensitive
+
+  // With kGreater and kGreaterOrEqual: the values end here, so that one search finds a whole range.
+  struct Bound {
+    FBL_String value;
+    bool isIncluded;
+  };
+  std::optional<Bound> upper;
 };

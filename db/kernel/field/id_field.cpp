@@ -30,6 +30,10 @@ void F_ID::SetFlag(u16 mask, bool store) {
   FBL_BaseField::SetFlag(mask & ~(kIndexed | kUnique | kUniqueMark | kNullable), store);
 }
 
+namespace {
+constexpr i64 kFew = 100;
+}  // namespace
+
 std::unique_ptr<FBL_BitSet> F_ID::FindRange(const void* low, bool includeLow, const void* high,
                                             bool includeHigh) {
   if (!mTable) return std::make_unique<FBL_BitSet>(0);
@@ -38,7 +42,13 @@ std::unique_ptr<FBL_BitSet> F_ID::FindRange(const void* low, bool includeLow, co
   if (low) first = std::max(first, i64{Load<RecID>(low)} + !includeLow);
   if (high) last = std::min(last, i64{Load<RecID>(high)} - !includeHigh);
   auto found = mTable->MakeEmptySet();
-  if (first > last) return found;
+  if (last - first < kFew) {  // a search for one record needn't read them all
+    for (i64 record = first; record <= last; ++record) {
+      if (GetRecordFile().GetBit(static_cast<RecID>(record)))
+        found->Add(static_cast<RecID>(record));
+    }
+    return found;
+  }
   found->SetRange(static_cast<RecID>(first), static_cast<RecID>(last));
   found->AndWith(*mTable->GetAllRecords());
   return found;

@@ -342,7 +342,7 @@ std::unique_ptr<FBL_BitSet> FBL_SecondaryIndex::FindRange(const void* low, bool 
   auto found =
       std::make_unique<FBL_BitSet>(bitCount != 0 ? bitCount : mField->GetRecordFile().maxRecID);
   Walk(FindBounds(low, includeLow, high, includeHigh), [&](const FBL_PageRuns& runs, bool) {
-    for (const RecID record : runs.records) found->Add(record);
+    found->AddItems(runs.records);
     return true;
   });
   return found;

@@ -85,9 +85,8 @@ FBL_Block* FBL_Cache::Find(FBL_File& file, u64 offset) {
   FBL_Block* block = file.mCurrentBlock;
   if (block && block->Covers(offset, offset + 1)) return block;
 
-  const auto first = file.mFirstBlocks.find(offset / kRegion);
-  if (first == file.mFirstBlocks.end()) return nullptr;
-  block = first->second;
+  block = file.mFirstBlocks.Find(offset / kRegion);
+  if (!block) return nullptr;
   for (auto next = block->mEntry; !block->Covers(offset, offset + 1); block = next->second) {
     if (++next == file.mBlocks.end() || next->first > offset) return nullptr;
   }
@@ -97,8 +96,8 @@ FBL_Block* FBL_Cache::Find(FBL_File& file, u64 offset) {
 
 void FBL_Cache::AddToRegions(FBL_Block& block) {
   for (u64 region = block.mOffset / kRegion; region * kRegion < block.End(); ++region) {
-    FBL_Block*& first = block.mFile->mFirstBlocks[region];
-    if (!first || block.mOffset < first->mOffset) first = &block;
+    const FBL_Block* const first = block.mFile->mFirstBlocks.Find(region);
+    if (!first || block.mOffset < first->mOffset) block.mFile->mFirstBlocks.Set(region, &block);
   }
 }
 
@@ -106,12 +105,11 @@ void FBL_Cache::RemoveFromRegions(FBL_Block& block) {
   FBL_File& file = *block.mFile;
   const auto next = std::next(block.mEntry);
   for (u64 region = block.mOffset / kRegion; region * kRegion < block.End(); ++region) {
-    const auto first = file.mFirstBlocks.find(region);
-    if (first == file.mFirstBlocks.end() || first->second != &block) continue;
+    if (file.mFirstBlocks.Find(region) != &block) continue;
     if (next != file.mBlocks.end() && next->first / kRegion == region) {
-      first->second = next->second;
+      file.mFirstBlocks.Set(region, next->second);
     } else {
-      file.mFirstBlocks.erase(first);
+      file.mFirstBlocks.Erase(region);
     }
   }
 }
@@ -492,6 +490,7 @@ FBL_Block& FBL_Cache::Insert(std::unique_ptr<FBL_Block> block) {
   FBL_Block& inserted = *block.release();
   inserted.mFile->mCurrentBlock = &inserted;
   mUsed += inserted.mCapacity + kBlockCost;
+  ++mBlockCount;
   PutInFront(inserted);
   try {
     AddToRegions(inserted);
@@ -511,6 +510,7 @@ void FBL_Cache::Release(FBL_Block& block, FBL_Block::Place place) {
   file.mBlocks.erase(block.mEntry);
   if (file.mCurrentBlock == &block) file.mCurrentBlock = nullptr;
   mUsed -= block.mCapacity + kBlockCost;
+  --mBlockCount;
 
   block.mPlace = place;
   const FBL_PinnedBlock pinned(block);  // deletes it, unless others have pinned it too
@@ -545,8 +545,11 @@ void FBL_Cache::CutFileBlocks(FBL_File& file, u64 length) {
 
 // --- The order of use
 
+// Those that are among the newest quarter stay where they are: of the blocks in steady use hardly
+// any has to move.
 void FBL_Cache::MoveToFront(FBL_Block& block) {
-  if (mNewest == &block || block.mPlace != FBL_Block::Place::kCached) return;
+  const u64 newerBlocks = mLastUse - block.mLastUse;  // at most
+  if (newerBlocks <= mBlockCount / 4 || block.mPlace != FBL_Block::Place::kCached) return;
   TakeOut(block);
   PutInFront(block);
 }

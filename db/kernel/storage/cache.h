@@ -167,6 +167,7 @@ class FBL_Cache {
   u32 mCapacity;
   u32 mLoadSize;
   u32 mUsed = 0;  // by the blocks, with what each one costs beside its data
+  u32 mBlockCount = 0;
   u64 mLastUse = 0;
   FBL_Block* mNewest = nullptr;
   FBL_Block* mOldest = nullptr;
@@ -175,8 +176,8 @@ class FBL_Cache {
   u32 mWriteBacks = 0;  // running now, one inside the other
 };
 
-// The main cache serves every embedded file; the small one what is read and written of a container as
-// a plain file (its own tables are kept in memory). Both are null before InitCaches and after
+// The main cache serves every embedded file; the small one what is read and written of a container
+// as a plain file (its own tables are kept in memory). Both are null before InitCaches and after
 // FreeCaches.
 FBL_Cache* GetMainCache();
 FBL_Cache* GetDataFileCache();

@@ -2,10 +2,10 @@
 #pragma once
 
 #include <map>
-#include <unordered_map>
 
 #include "base/integers.h"
 #include "storage/cipher.h"
+#include "storage/region_table.h"
 
 class FBL_Block;
 class FBL_Cache;
@@ -108,8 +108,8 @@ class FBL_File : public FBL_BlockLocker {
 
  private:
   FBL_Cache* mCache;
-  std::map<u64, FBL_Block*> mBlocks;                 // by file offset; the cache keeps it
-  std::unordered_map<u64, FBL_Block*> mFirstBlocks;  // the first one in each region of the file
+  std::map<u64, FBL_Block*> mBlocks;  // by file offset; the cache keeps it
+  FBL_RegionTable mFirstBlocks;
   FBL_Block* mCurrentBlock = nullptr;
   u32 mClusterSize = 0xFFFFFFFF;
   bool mWriteThrough = false;

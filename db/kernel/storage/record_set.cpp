@@ -1,8 +1,8 @@
 #include "storage/record_set.h"
 
 #include <algorithm>
-#include <bit>
 #include <iterator>
+#include <utility>
 
 namespace {
 
@@ -10,6 +10,13 @@ constexpr u32 kWordBits = 32;
 
 constexpr u32 WordCount(u32 bitCount) {
   return bitCount / kWordBits + (bitCount % kWordBits != 0);
+}
+
+// Not every processor that this runs on counts them itself, and then std::popcount is a call.
+constexpr u32 CountBits(u32 word) {
+  word -= word >> 1 & 0x55555555;
+  word = (word & 0x33333333) + (word >> 2 & 0x33333333);
+  return ((word + (word >> 4)) & 0x0F0F0F0F) * 0x01010101 >> 24;
 }
 
 class BitSetIterator : public FBL_SetIterator {
@@ -61,23 +68,44 @@ class FBL_ArraySetIterator : public FBL_SetIterator {
 
 }  // namespace
 
-FBL_BitSet::FBL_BitSet(u32 bitCount) : mWords(WordCount(bitCount)), mBitCount(bitCount) {}
+// ---- Sets in the order of the records
+
+FBL_BitSet::FBL_BitSet(u32 bitCount) : mBitCount(bitCount) {}
 
 FBL_BitSet::FBL_BitSet(u32 bitCount, const FBL_ArraySet& records) : FBL_BitSet(bitCount) {
-  for (const RecID record : records.Items()) Add(record);
+  AddItems(records.Items());
+}
+
+// Beyond that, sorting the list would cost more than walking all bits.
+u32 FBL_BitSet::MostInList() const {
+  return std::min(8 + mBitCount / 512, 4096u);
+}
+
+void FBL_BitSet::SpreadList() {
+  if (!mIsList) return;
+  mWords.resize(WordCount(mBitCount));
+  mIsList = false;
+  for (const RecID record : std::exchange(mFew, {})) Add(record);
+}
+
+std::span<u8> FBL_BitSet::Bytes() {
+  SpreadList();
+  return {reinterpret_cast<u8*>(mWords.data()), mWords.size() * 4};
 }
 
 bool FBL_BitSet::IsEmpty() const {
-  return std::all_of(mWords.begin(), mWords.end(), [](u32 word) { return word == 0; });
+  return mFew.empty() &&
+         std::all_of(mWords.begin(), mWords.end(), [](u32 word) { return word == 0; });
 }
 
 u32 FBL_BitSet::Count() const {
-  u32 count = 0;
-  for (const u32 word : mWords) count += std::popcount(word);
+  u32 count = static_cast<u32>(mFew.size());
+  for (const u32 word : mWords) count += CountBits(word);
   return count;
 }
 
 bool FBL_BitSet::Include(RecID record) const {
+  if (mIsList) return std::binary_search(mFew.begin(), mFew.end(), record);
   const u32 bit = record - 1;
   return bit < mBitCount && (mWords[bit / kWordBits] >> bit % kWordBits & 1) != 0;
 }
@@ -87,9 +115,13 @@ std::unique_ptr<FBL_SetIterator> FBL_BitSet::CreateIterator() const {
 }
 
 void FBL_BitSet::SetBitCount(u32 bitCount) {
-  mWords.resize(WordCount(bitCount));
   mBitCount = bitCount;
-  ClearPadding();
+  if (mIsList) {
+    mFew.erase(std::upper_bound(mFew.begin(), mFew.end(), bitCount), mFew.end());
+  } else {
+    mWords.resize(WordCount(bitCount));
+    ClearPadding();
+  }
 }
 
 void FBL_BitSet::ClearPadding() {
@@ -98,18 +130,49 @@ void FBL_BitSet::ClearPadding() {
 
 void FBL_BitSet::Add(RecID record) {
   const u32 bit = record - 1;
-  if (bit < mBitCount) mWords[bit / kWordBits] |= 1u << bit % kWordBits;
+  if (bit >= mBitCount) return;
+  if (mIsList) {
+    const auto place = std::lower_bound(mFew.begin(), mFew.end(), record);
+    if (place != mFew.end() && *place == record) return;
+    if (mFew.size() < MostInList()) {
+      mFew.insert(place, record);
+      return;
+    }
+    SpreadList();
+  }
+  mWords[bit / kWordBits] |= 1u << bit % kWordBits;
+}
+
+void FBL_BitSet::AddItems(std::span<const RecID> records) {
+  if (mIsList && mFew.size() + records.size() > MostInList()) SpreadList();
+  if (!mIsList || records.size() < 2) {
+    for (const RecID record : records) Add(record);
+    return;
+  }
+  const auto before = static_cast<std::ptrdiff_t>(mFew.size());
+  std::copy_if(records.begin(), records.end(), std::back_inserter(mFew),
+               [this](RecID record) { return record - 1 < mBitCount; });
+  std::sort(mFew.begin() + before, mFew.end());
+  std::inplace_merge(mFew.begin(), mFew.begin() + before, mFew.end());
+  mFew.erase(std::unique(mFew.begin(), mFew.end()), mFew.end());
 }
 
 void FBL_BitSet::Remove(RecID record) {
   const u32 bit = record - 1;
-  if (bit < mBitCount) mWords[bit / kWordBits] &= ~(1u << bit % kWordBits);
+  if (bit >= mBitCount) return;
+  if (mIsList) {
+    const auto [first, last] = std::equal_range(mFew.begin(), mFew.end(), record);
+    mFew.erase(first, last);
+  } else {
+    mWords[bit / kWordBits] &= ~(1u << bit % kWordBits);
+  }
 }
 
 void FBL_BitSet::SetRange(RecID from, RecID to) {
   from = std::max(from, 1u);
   to = std::min(to, mBitCount);
   if (from > to) return;
+  SpreadList();
   const u32 firstWord = (from - 1) / kWordBits;
   const u32 lastWord = (to - 1) / kWordBits;
   const u32 firstMask = ~0u << (from - 1) % kWordBits;
@@ -125,9 +188,10 @@ void FBL_BitSet::SetRange(RecID from, RecID to) {
 
 RecID FBL_BitSet::FindNth(u32 n) const {
   if (n == 0) return 0;
+  if (mIsList) return n <= mFew.size() ? mFew[n - 1] : 0;
   for (u32 i = 0; i < mWords.size(); ++i) {
     u32 word = mWords[i];
-    const u32 count = std::popcount(word);
+    const u32 count = CountBits(word);
     if (n > count) {
       n -= count;
       continue;
@@ -140,6 +204,10 @@ RecID FBL_BitSet::FindNth(u32 n) const {
 
 RecID FBL_BitSet::NextItem(RecID after) const {
   if (after >= mBitCount) return 0;
+  if (mIsList) {
+    const auto next = std::upper_bound(mFew.begin(), mFew.end(), after);
+    return next != mFew.end() ? *next : 0;
+  }
   u32 i = after / kWordBits;  // record after + 1 is bit number `after`
   u32 word = mWords[i] & ~0u << after % kWordBits;
   while (word == 0) {
@@ -151,6 +219,10 @@ RecID FBL_BitSet::NextItem(RecID after) const {
 
 RecID FBL_BitSet::PrevItem(RecID before) const {
   if (before <= 1 || mBitCount == 0) return 0;
+  if (mIsList) {
+    const auto next = std::lower_bound(mFew.begin(), mFew.end(), before);
+    return next != mFew.begin() ? next[-1] : 0;
+  }
   const u32 last = std::min(before - 2, mBitCount - 1);  // the bit of the highest candidate
   u32 i = last / kWordBits;
   u32 word = mWords[i] & ~0u >> (kWordBits - 1 - last % kWordBits);
@@ -162,20 +234,33 @@ RecID FBL_BitSet::PrevItem(RecID before) const {
 }
 
 void FBL_BitSet::Invert() {
+  SpreadList();
   for (u32& word : mWords) word = ~word;
   ClearPadding();
 }
 
 void FBL_BitSet::OrWith(const FBL_BitSet& other) {
+  if (other.mIsList) return AddItems(other.mFew);
+  SpreadList();
   const std::size_t common = std::min(mWords.size(), other.mWords.size());
   for (std::size_t i = 0; i < common; ++i) mWords[i] |= other.mWords[i];
   ClearPadding();
 }
 
 void FBL_BitSet::AndWith(const FBL_BitSet& other) {
-  const std::size_t common = std::min(mWords.size(), other.mWords.size());
-  for (std::size_t i = 0; i < common; ++i) mWords[i] &= other.mWords[i];
-  std::fill(mWords.begin() + common, mWords.end(), 0);
+  if (!mIsList && other.mIsList) {
+    std::vector<RecID> common = other.mFew;
+    std::erase_if(common, [this](RecID record) { return !Include(record); });
+    mFew = std::move(common);
+    mWords.clear();
+    mIsList = true;
+  } else if (mIsList) {
+    std::erase_if(mFew, [&other](RecID record) { return !other.Include(record); });
+  } else {
+    const std::size_t common = std::min(mWords.size(), other.mWords.size());
+    for (std::size_t i = 0; i < common; ++i) mWords[i] &= other.mWords[i];
+    std::fill(mWords.begin() + common, mWords.end(), 0);
+  }
 }
 
 std::unique_ptr<FBL_BitSet> FBL_BitSet::Union(const FBL_BitSet& other) const {
@@ -186,11 +271,14 @@ std::unique_ptr<FBL_BitSet> FBL_BitSet::Union(const FBL_BitSet& other) const {
 }
 
 std::unique_ptr<FBL_BitSet> FBL_BitSet::Intersection(const FBL_BitSet& other) const {
-  const bool isSmaller = mBitCount <= other.mBitCount;
+  const bool isSmaller = mIsList != other.mIsList ? mIsList : mBitCount <= other.mBitCount;
   auto result = std::make_unique<FBL_BitSet>(isSmaller ? *this : other);
   result->AndWith(isSmaller ? other : *this);
+  result->SetBitCount(std::min(mBitCount, other.mBitCount));
   return result;
 }
+
+// ---- Sets in any order
 
 FBL_ArraySet::FBL_ArraySet(u32 capacity) {
   mItems.reserve(capacity);
@@ -198,7 +286,7 @@ FBL_ArraySet::FBL_ArraySet(u32 capacity) {
 
 FBL_ArraySet::FBL_ArraySet(const FBL_BitSet& records) : mSorted(true) {
   mItems.reserve(records.Count());
-  for (RecID r = records.NextItem(0); r != 0; r = records.NextItem(r)) mItems.push_back(r);
+  records.ForEach([this](RecID record) { mItems.push_back(record); });
 }
 
 bool FBL_ArraySet::Include(RecID record) const {

@@ -1,6 +1,7 @@
 // Sets of records: what searches, selections, cursors and deletions hand on.
 #pragma once
 
+#include <bit>
 #include <memory>
 #include <span>
 #include <vector>
@@ -39,8 +40,9 @@ class FBL_Set {
 
 class FBL_ArraySet;
 
-// One bit per record of the universe 1..BitCount(); record r is bit (r - 1) % 8 of byte
-// (r - 1) / 8. Bits past the universe are always clear.
+// Records of the universe 1..BitCount(). Few members are kept as a list, so that a small result
+// costs as much as itself, whatever the size of its table; from some number on each record has a
+// bit.
 class FBL_BitSet : public FBL_Set {
  public:
   explicit FBL_BitSet(u32 bitCount);
@@ -53,10 +55,14 @@ class FBL_BitSet : public FBL_Set {
 
   u32 BitCount() const { return mBitCount; }
   void SetBitCount(u32 bitCount);  // new records are not members
-  std::span<u8> Bytes() { return {reinterpret_cast<u8*>(mWords.data()), mWords.size() * 4}; }
 
-  void Add(RecID record);     // nothing outside the universe
-  void Remove(RecID record);  // the same
+  // Record r is bit (r - 1) % 8 of byte (r - 1) / 8. Those past the universe are clear and must
+  // stay so. Valid until the set changes.
+  std::span<u8> Bytes();
+
+  void Add(RecID record);                         // nothing outside the universe
+  void AddItems(std::span<const RecID> records);  // the same, in any order
+  void Remove(RecID record);
   void SetRange(RecID from, RecID to);
   RecID FindNth(u32 n) const;          // 0 when there are fewer
   RecID NextItem(RecID after) const;   // the first member above, 0 when there is none
@@ -68,11 +74,26 @@ class FBL_BitSet : public FBL_Set {
   std::unique_ptr<FBL_BitSet> Union(const FBL_BitSet& other) const;         // the larger universe
   std::unique_ptr<FBL_BitSet> Intersection(const FBL_BitSet& other) const;  // the smaller universe
 
+  // Calls visit(record) for each member, ascending.
+  template <class Visit>
+  void ForEach(Visit visit) const {
+    for (const RecID record : mFew) visit(record);
+    for (u32 i = 0; i < mWords.size(); ++i) {
+      for (u32 word = mWords[i]; word != 0; word &= word - 1) {
+        visit(i * 32 + std::countr_zero(word) + 1);
+      }
+    }
+  }
+
  private:
+  u32 MostInList() const;
+  void SpreadList();
   void ClearPadding();
 
-  std::vector<u32> mWords;
   u32 mBitCount;
+  bool mIsList = true;
+  std::vector<RecID> mFew;  // ascending; empty when there are bits
+  std::vector<u32> mWords;  // empty when there is a list
 };
 
 // Records in any order, which a sorted result keeps; a record may stand in it more than once.

@@ -41,7 +41,7 @@ std::set<RecID> UpTo(const std::set<RecID>& set, u32 universe) {
 
 TEST(BitSetTest, AgreesWithASetOfNumbers) {
   std::mt19937 random(7);
-  for (const u32 universe : {0u, 1u, 8u, 31u, 32u, 33u, 64u, 100u, 257u}) {
+  for (const u32 universe : {0u, 1u, 8u, 31u, 32u, 33u, 64u, 100u, 257u, 2000u}) {
     const u32 otherUniverse = 64;
     for (int round = 0; round < 8; ++round) {
       FBL_BitSet set(universe);
@@ -108,6 +108,7 @@ TEST(BitSetTest, PlacesRecordsAsInFiles) {
   FBL_BitSet set(16);
   set.Add(8);
   set.Add(9);
+  EXPECT_EQ(set.Bytes().size(), 4u);
   EXPECT_EQ(set.Bytes()[0], 0x80);
   EXPECT_EQ(set.Bytes()[1], 0x01);
 }

@@ -1,6 +1,7 @@
 #include "query/where_filter.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "base/error.h"
 
@@ -16,6 +17,32 @@ std::unique_ptr<FBL_BitSet> FindRecords(OBL_BaseObject& object, const SQL_Condit
   auto found = object.FindByCondition(&condition);
   return found ? std::move(found)
                : std::make_unique<FBL_BitSet>(object.GetOwnTable()->GetMaxRecID());
+}
+
+bool IsLowerBound(SQL_Condition::Operator op) {
+  return op == SQL_Condition::kGreater || op == SQL_Condition::kGreaterOrEqual;
+}
+
+bool IsUpperBound(SQL_Condition::Operator op) {
+  return op == SQL_Condition::kLess || op == SQL_Condition::kLessOrEqual;
+}
+
+// "a >= 5 AND a < 9" as one condition: apart, each of the two can select half a table. None where
+// the two say something else. Of texts that are indexed by words, different words may satisfy them.
+std::optional<SQL_Condition> MakeRange(const SQL_Where& one, const SQL_Where& other) {
+  if (one.kind != SQL_Where::kComparison || other.kind != SQL_Where::kComparison) return {};
+  const SQL_Condition& first = one.condition;
+  const SQL_Condition& second = other.condition;
+  if (IsUpperBound(first.op) && IsLowerBound(second.op)) return MakeRange(other, one);
+  if (!IsLowerBound(first.op) || !IsUpperBound(second.op)) return {};
+  if (one.entry != other.entry || first.field != second.field) return {};
+  if (first.negated || second.negated) return {};
+  if (first.field->GetTypeCode() == kTypeText || (first.field->GetFlags() & kIndexByWords)) {
+    return {};
+  }
+  SQL_Condition range(first.op, first.field, first.value);
+  range.upper = {second.value, second.op == SQL_Condition::kLessOrEqual};
+  return range;
 }
 
 }  // namespace
@@ -43,17 +70,27 @@ SQL_WhereFilter::SQL_WhereFilter(const SQL_Statement& statement)
   }
 }
 
+SQL_WhereFilter::Node SQL_WhereFilter::Evaluate(u32 entry, const SQL_Condition& condition) const {
+  Node node;
+  node.entry = entry;
+  node.records = FindRecords(*mStatement.objects[entry].object, condition);
+  return node;
+}
+
 // An AND or OR whose operands all concern one entry becomes a single set.
 SQL_WhereFilter::Node SQL_WhereFilter::Evaluate(const SQL_Where& where) const {
   Node node;
   node.kind = where.kind;
-  if (where.kind == SQL_Where::kComparison) {
-    node.entry = where.entry;
-    node.records = FindRecords(*mStatement.objects[where.entry].object, where.condition);
-    return node;
-  }
-  for (const SQL_Where& operand : where.operands) {
-    Node evaluated = Evaluate(operand);
+  if (where.kind == SQL_Where::kComparison) return Evaluate(where.entry, where.condition);
+  const std::vector<SQL_Where>& operands = where.operands;
+  for (size_t i = 0; i < operands.size(); ++i) {
+    if (where.kind == SQL_Where::kAnd && i + 1 < operands.size()) {
+      if (const auto range = MakeRange(operands[i], operands[i + 1])) {
+        Combine(node, Evaluate(operands[i++].entry, *range));
+        continue;
+      }
+    }
+    Node evaluated = Evaluate(operands[i]);
     if (evaluated.kind != where.kind) {
       Combine(node, std::move(evaluated));
       continue;

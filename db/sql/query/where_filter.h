@@ -34,6 +34,7 @@ class SQL_WhereFilter {
   };
 
   Node Evaluate(const SQL_Where& where) const;
+  Node Evaluate(u32 entry, const SQL_Condition& condition) const;
   static void Combine(Node& node, Node operand);
 
   const SQL_Statement& mStatement;
