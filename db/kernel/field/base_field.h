@@ -227,6 +227,8 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual void IndexInsert(RecID record, bool dropSortHelper);  // the current value
   virtual void IndexRemove(RecID record, bool clearSortEntry);  // the value kept aside, if any,
                                                                 // else the current one
+  // The same for many records at once, whatever their values are.
+  void IndexRemoveRecords(const FBL_BitSet& records);
   // The place of every record in the order of the values; null for kinds without such an order.
   // Without build only a map that is still valid.
   virtual FBL_SM* GetSortHelper(bool build);
@@ -281,7 +283,7 @@ class FBL_BaseField : public FBL_IndexedField {
   FBL_CipherHandle GetIndexEncryptor() const override;
   FBL_CipherHandle GetIndexDecryptor() const override;
   FBL_String GetIndexName() const override;
-  void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task) override;
+  void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task, const FBL_BitSet* records) override;
   void OnIndexDeleted() override { DropSortHelper(); }
 
  protected:

@@ -304,8 +304,8 @@ void BF_TEXT::SwapKey(void* key, bool toMachine) const {
   SwapTextKey(key, toMachine);
 }
 
-void BF_TEXT::CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task) {
+void BF_TEXT::CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task, const FBL_BitSet* records) {
   std::optional<FBL_PrefetchScope> prefetch;
   if (FBL_BLOBFile* const file = GetBlobFile()) prefetch.emplace(*file, 0, file->GetLength());
-  BF_BLOB::CollectKeys(sorter, task);
+  BF_BLOB::CollectKeys(sorter, task, records);
 }

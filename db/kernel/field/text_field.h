@@ -63,7 +63,7 @@ class BF_TEXT : public BF_BLOB {
   u16 GetBucketCount() const override { return 0; }
   u8 GetBucket(const void* /*key*/) const override { return 0; }
   void SwapKey(void* key, bool toMachine) const override;
-  void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task) override;
+  void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task, const FBL_BitSet* records) override;
 
  protected:
   void ConvertContent(void* bytes, u32 length, bool toMachine) const override;

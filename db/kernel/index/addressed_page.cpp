@@ -99,6 +99,19 @@ u32 FBL_AdressedPage::Append(FBL_PhysicalPage& page, const void* /*key*/,
   return added;
 }
 
+u32 FBL_AdressedPage::RemoveRecords(FBL_PhysicalPage& page, const FBL_BitSet& records) {
+  const u32 count = RecordCount(page);
+  u32 kept = 0;
+  for (u32 i = 0; i < count; ++i) {
+    const RecID record = RecordAt(page, i);
+    if (!records.Include(record)) page.Set<u32>(OffsetOf(kept++), record);
+  }
+  if (kept == count) return 0;
+  page.Set<u32>(0, kept);
+  page.MarkDirty();
+  return count - kept;
+}
+
 void FBL_AdressedPage::Split(FBL_PhysicalPage& page, FBL_PhysicalPage& upper) {
   MoveTail(page, RecordCount(page) / 2, upper);
 }

@@ -223,6 +223,39 @@ void FBL_CountedPage::Remove(FBL_PhysicalPage& page, const Place& place) {
   page.MarkDirty();
 }
 
+u32 FBL_CountedPage::RemoveRecords(FBL_PhysicalPage& page, const FBL_BitSet& records) {
+  const u32 count = RecordCount(page);
+  u32 slot = 0;
+  while (slot < count && !records.Include(RecordAt(page, slot))) ++slot;
+  if (slot == count) return 0;  // most pages, when few records go
+
+  Parse(page);
+  u32 keys = 0;
+  u32 kept = 0;
+  u32 last = mHeaderSize;
+  u32 end = mHeaderSize;
+  for (u32 i = 0; i < KeyCount(); ++i) {
+    const u32 first = kept;
+    for (slot = mEntries[i].slot; slot < mEntries[i + 1].slot; ++slot) {
+      const RecID record = RecordAt(page, slot);
+      if (!records.Include(record)) page.Set<u32>(SlotOffset(page, kept++), record);
+    }
+    if (kept == first) continue;
+    const u32 size = mEntries[i + 1].offset - mEntries[i].offset;
+    std::memmove(page.Data() + end, page.Data() + mEntries[i].offset, size);
+    last = end;
+    end += size;
+    page.Set<u32>(end - kCountSize, kept - first);
+    ++keys;
+  }
+  std::memset(page.Data() + end, 0, mEntries.back().offset - end);
+  page.Set<u16>(kKeyCountOffset, keys);
+  page.Set<u16>(kRecordCountOffset, kept);
+  SetEntries(page, last, end);
+  page.MarkDirty();
+  return count - kept;
+}
+
 void FBL_CountedPage::Split(FBL_PhysicalPage& page, FBL_PhysicalPage& upper) {
   Parse(page);
   const u32 keys = KeyCount();

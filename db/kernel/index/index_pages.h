@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <span>
 
 #include "base/index_position.h"
 #include "index/index_directory.h"
@@ -37,6 +38,9 @@ class FBL_IndexPages {
   // False when the key doesn't have the record; 370 where only damage explains that.
   bool Remove(const FBL_IndexItem& item);
 
+  // Removes the members of a set from all keys, without having to know these. Reads all pages.
+  void RemoveRecords(const FBL_BitSet& records);
+
   bool Contains(const void* key);
   u32 CountRecords(const void* key);
 
@@ -68,8 +72,10 @@ class FBL_IndexPages {
   void AddPage(u8 bucket, u32 page);
   void JoinGroup(u32 page);
 
+  bool IsSparse(const FBL_PhysicalPage& page) const;
   bool MoveToPrevious(u8 bucket, u32 page);
   void DropPage(u8 bucket, u32 page);
+  void DropPages(std::span<const u32> pages);
   void ChangeBucketTotal(u8 bucket, i32 by);
 
   // Fills the runs with the page's entries [firstEntry, endEntry); they last as long as the result.

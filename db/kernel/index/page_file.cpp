@@ -16,6 +16,7 @@
 #include "index/page_file.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "base/error.h"
 #include "index/page_optimiser.h"
@@ -263,6 +264,13 @@ u32 FBL_PageFile::LogicalOf(u32 physical) {
   return 0;
 }
 
+std::vector<u32> FBL_PageFile::PagesInFileOrder() {
+  std::vector<u32> order(PhysicalPages());
+  for (u32 logical = 1; logical <= PageCount(); ++logical) order[PhysicalOf(logical) - 1] = logical;
+  std::erase(order, 0);
+  return order;
+}
+
 u32 FBL_PageFile::WithPhysical(u32 word, u32 physical) {
   return (word & kGroupBits) | physical;
 }
@@ -466,40 +474,70 @@ void FBL_PageFile::RemovePage(u32 logical) {
   }
 }
 
-// All at once: one change of the file's length, and as few pages moved as can be.
 void FBL_PageFile::RemovePagesFrom(u32 logical) {
   RequireInventory();
-  const u32 pages = PageCount();
-  if (logical == 0 || logical > pages) return;
-  const u32 kept = logical - 1;
-  const u32 end = mInventoryPages + kept;  // the last physical page that stays
+  if (logical == 0 || logical > PageCount()) return;
+  std::vector<u32> pages(PageCount() - logical + 1);
+  std::iota(pages.begin(), pages.end(), logical);
+  RemovePages(pages);
+}
 
+// All at once: one change of the file's length, and as few pages moved as can be.
+void FBL_PageFile::RemovePages(std::span<const u32> removed) {
+  if (removed.empty()) return;
+  RequireInventory();
+  const u32 pages = PageCount();
+  if (removed.back() > pages) ThrowDamaged();
+  const u32 end = PhysicalPages() - static_cast<u32>(removed.size());  // the last one that stays
+
+  std::vector<u32> words = WordsWithout(removed);
   std::vector<u32> holes;
-  for (u32 page = logical; page <= pages; ++page) {
+  for (const u32 page : removed) {
     const u32 physical = PhysicalOf(page);
     if (physical <= end) holes.push_back(physical);
   }
-  std::vector<std::pair<u32, u32>> moves;
-  for (u32 page = 1; page <= kept; ++page) {
-    const u32 physical = PhysicalOf(page);
+  auto hole = holes.begin();
+  for (u32& word : words) {
+    const u32 physical = word & kPhysicalMask;
     if (physical <= end) continue;
-    if (moves.size() == holes.size()) ThrowDamaged();
-    moves.emplace_back(physical, holes[moves.size()]);
+    if (hole == holes.end()) ThrowDamaged();
+    CopyPage(physical, *hole);
+    OnPageMoved(physical, *hole);
+    word = WithPhysical(word, *hole++);
   }
-  for (const auto& [from, to] : moves) {
-    CopyPage(from, to);
-    OnPageMoved(from, to);
-  }
-
-  auto move = moves.begin();
-  for (u32 page = 1; page <= kept; ++page) {
-    if (PhysicalOf(page) > end) mWords[page - 1] = WithPhysical(mWords[page - 1], move++->second);
-  }
-  if (IsGroupStart(kept) && GroupEnd(kept) != kept) mWords[kept - 1] &= ~kGroupBits;
-  mWords.resize(kept);
-  mDescents = CountDescents(2, kept);
+  mWords = std::move(words);
+  mDescents = CountDescents(2, PageCount());
   StoreWords(1, pages + 1);
   CutBehindPages();
+}
+
+// The first page that is left of a group becomes its start; one that is left alone is no group.
+std::vector<u32> FBL_PageFile::WordsWithout(std::span<const u32> removed) const {
+  std::vector<u32> words;
+  words.reserve(mWords.size() - removed.size());
+  size_t groupStart = 0;
+  bool hasShrunk = false;
+  const auto endGroup = [&] {
+    if (hasShrunk && groupStart < words.size()) {
+      u32& first = words[groupStart];
+      first = groupStart + 1 == words.size() ? first & ~kGroupBits : first | kGroupStart;
+    }
+    groupStart = words.size();
+    hasShrunk = false;
+  };
+  auto next = removed.begin();
+  for (u32 logical = 1; logical <= mWords.size(); ++logical) {
+    const u32 word = mWords[logical - 1];
+    if (!(word & kGroupMember) || (word & kGroupStart)) endGroup();
+    if (next != removed.end() && *next == logical) {
+      hasShrunk |= (word & kGroupMember) != 0;
+      ++next;
+    } else {
+      words.push_back(word);
+    }
+  }
+  endGroup();
+  return words;
 }
 
 // The last page of the file takes its place.

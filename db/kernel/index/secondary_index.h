@@ -41,11 +41,11 @@ class FBL_IndexedField {
   virtual FBL_CipherHandle GetIndexDecryptor() const = 0;
   virtual FBL_String GetIndexName() const = 0;  // "table:field", for the task that builds it
 
-  // Hands the keys of every live record to the sorter, one call of Add for each, in ascending order
-  // of records, until the task is stopped. Leaves the field's current value as it is. This is the
-  // first of the task's two equal phases: an FBL_ProgressPacer(task, records, 2) tells its
-  // progress.
-  virtual void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task) = 0;
+  // Hands the keys of every live record, or of those in a set, to the sorter, one call of Add for
+  // each, in ascending order of records, until the task is stopped. Leaves the field's current
+  // value as it is. This is the first of the task's two equal phases: an FBL_ProgressPacer(task,
+  // records, 2) tells its progress.
+  virtual void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task, const FBL_BitSet* records) = 0;
 
   // Without, the index is the only place where its keys are. Then it is never made anew, and can
   // hold any number of them; who uses it after a crash has to check it.
@@ -106,6 +106,13 @@ class FBL_SecondaryIndex : public FBL_PageFile {
   void InsertRecord(RecID record, const void* key) { InsertRecord(record, Keys(&key, 1)); }
   void RemoveRecord(RecID record, Keys keys);
   void RemoveRecord(RecID record, const void* key) { RemoveRecord(record, Keys(&key, 1)); }
+
+  // Removes records that the index accounts for, whatever their keys. Reads the whole index, which
+  // pays when it is not for a few.
+  void RemoveRecords(const FBL_BitSet& records);
+  // Records that have other values now: the field is asked for their keys. Not for unique indexes.
+  // The task is the one that has changed them.
+  void UpdateRecords(const FBL_BitSet& records, FBL_Task& task);
 
   bool ContainsValue(const void* key, u32* count = nullptr);  // count: its records
   // The record of a key of a unique index, 0 when there is none.
