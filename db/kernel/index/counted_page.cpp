@@ -76,7 +76,7 @@ i32 FBL_CountedPage::CompareAt(const FBL_PhysicalPage& page, u32 offset,
   if (EntryCount(page) == 0 || offset >= page.Size() || KeyLength(key) > page.Size() - offset) {
     throw xFBL_SXCorrupted();
   }
-  return CompareKeys(item.key, key, KeyLength(key));
+  return CompareKeys(item.key, page, key, KeyLength(key));
 }
 
 // Fills mEntries, checking everything that the other operations rely on.

@@ -9,8 +9,9 @@ i32 FBL_LogicalPage::CompareWithStart(const FBL_IndexItem& item,
   return mField->CompareKeys(item.key, start.key);
 }
 
-i32 FBL_LogicalPage::CompareKeys(const void* key, const u8* storedKey, u32 length) const {
-  if (!mFile.IsSwapped()) return mField->CompareKeys(key, storedKey);
+i32 FBL_LogicalPage::CompareKeys(const void* key, const FBL_PhysicalPage& page, const u8* storedKey,
+                                 u32 length) const {
+  if (!page.IsSwapped()) return mField->CompareKeys(key, storedKey);
   u8 swapped[kMaxKeyLength];
   LoadKey(swapped, storedKey, length);
   return mField->CompareKeys(key, swapped);

@@ -99,7 +99,8 @@ class FBL_LogicalPage {
   virtual void SetBucketTotal(FBL_PhysicalPage& /*first*/, u32 /*total*/) {}
 
  protected:
-  i32 CompareKeys(const void* key, const u8* storedKey, u32 length) const;
+  i32 CompareKeys(const void* key, const FBL_PhysicalPage& page, const u8* storedKey,
+                  u32 length) const;
   u32 LoadKey(u8* out, const u8* storedKey, u32 length) const;  // returns the length
   void StoreKey(u8* out, const void* key, u32 length) const;
   void AppendRun(FBL_PageRuns& out, const u8* storedKey, u32 length, u32 count) const;

@@ -24,7 +24,6 @@
 
 namespace {
 
-constexpr u32 kPhysicalMask = 0x3FFFFFFF;
 constexpr u32 kGroupStart = 0x40000000;
 constexpr u32 kGroupMember = 0x80000000;
 constexpr u32 kGroupBits = kGroupStart | kGroupMember;
@@ -238,22 +237,10 @@ void FBL_PageFile::RequireInventory() {
   if (mInventoryPages == 0) ReadInventory();
 }
 
-u32 FBL_PageFile::PageCount() const {
-  return static_cast<u32>(mWords.size());
-}
-
-u32& FBL_PageFile::WordOf(u32 logical) {
-  if (logical - 1 >= PageCount()) {
-    RequireInventory();
-    if (logical - 1 >= PageCount()) ThrowDamaged();
-  }
+u32& FBL_PageFile::FindWord(u32 logical) {
+  RequireInventory();
+  if (logical - 1 >= PageCount()) ThrowDamaged();
   return mWords[logical - 1];
-}
-
-u32 FBL_PageFile::PhysicalOf(u32 logical) {
-  const u32 physical = WordOf(logical) & kPhysicalMask;
-  if (physical <= mInventoryPages || physical > PhysicalPages()) ThrowDamaged();
-  return physical;
 }
 
 u32 FBL_PageFile::LogicalOf(u32 physical) {

@@ -20,6 +20,7 @@ class FBL_PhysicalPage {
   u32 Number() const { return mNumber; }  // physical, from 1; 0: no page
   u8* Data() const { return mData; }
   u32 Size() const;
+  bool IsSwapped() const { return mIsSwapped; }  // stored in the other byte order
 
   template <class T>
   T Get(u32 offset) const;
@@ -63,7 +64,7 @@ class FBL_PageFile : public FBL_EmbededFile {
   void SetCipher(const FBL_CipherHandle& cipher, CipherUse use) override;
 
   u32 GetPageSize() const { return mPageSize; }
-  u32 PageCount() const;  // logical pages
+  u32 PageCount() const { return static_cast<u32>(mWords.size()); }  // logical pages
 
   FBL_PhysicalPage GetPage(u32 logical);
   FBL_PhysicalPage GetPhysicalPage(u32 physical);
@@ -133,6 +134,8 @@ class FBL_PageFile : public FBL_EmbededFile {
   friend class FBL_PhysicalPage;
   friend class FBL_PageOptimiser;
 
+  static constexpr u32 kPhysicalMask = 0x3FFFFFFF;  // of a word
+
   // The inventory is kept in memory as a whole. Its changes are written to the file's blocks at
   // once for values; for an index, which a crash makes doubtful anyway, when the file is flushed.
   void ReadInventory();
@@ -142,7 +145,10 @@ class FBL_PageFile : public FBL_EmbededFile {
 
   u64 OffsetOf(u32 physical) const;
   u32 PhysicalPages() const { return mInventoryPages + static_cast<u32>(mWords.size()); }
-  u32& WordOf(u32 logical);
+  u32& WordOf(u32 logical) {
+    return logical - 1 < mWords.size() ? mWords[logical - 1] : FindWord(logical);
+  }
+  u32& FindWord(u32 logical);
   u32 CountDescents(u32 first, u32 last) const;
   static u32 WithPhysical(u32 word, u32 physical);  // keeps the group bits
   void SetPhysical(u32 logical, u32 physical);
@@ -170,6 +176,12 @@ class FBL_PageFile : public FBL_EmbededFile {
 
 inline u32 FBL_PhysicalPage::Size() const {
   return mFile->GetPageSize();
+}
+
+inline u32 FBL_PageFile::PhysicalOf(u32 logical) {
+  const u32 physical = WordOf(logical) & kPhysicalMask;
+  if (physical <= mInventoryPages || physical > PhysicalPages()) ThrowDamaged();
+  return physical;
 }
 
 template <class T>

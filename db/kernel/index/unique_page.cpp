@@ -55,7 +55,7 @@ FBL_LogicalPage::Place FBL_UniquePage::Find(const FBL_PhysicalPage& page,
   bool found = false;
   while (low < high) {
     const u32 middle = (low + high) / 2;
-    const i32 order = CompareKeys(item.key, page.Data() + OffsetOf(middle), mKeySize);
+    const i32 order = CompareKeys(item.key, page, page.Data() + OffsetOf(middle), mKeySize);
     if (order > 0) {
       low = middle + 1;
     } else {
