@@ -203,6 +203,11 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual std::unique_ptr<FBL_BitSet> SearchByPendingQuery();  // null when there is none
   // One leaf of a condition, its negation left aside; null when this kind can't answer it.
   virtual std::unique_ptr<FBL_BitSet> FindByCondition(const SQL_Condition* node);
+  // Drops the records that don't satisfy the condition by reading their values: better than a
+  // search when there are few. False, and nothing happened, when that can't be told from a value.
+  virtual bool KeepByCondition(const SQL_Condition& /*node*/, FBL_BitSet& /*records*/) {
+    return false;
+  }
 
   // ---- The index
   virtual i32 Compare(const void* a, const void* b) const = 0;  // values

@@ -35,6 +35,7 @@ class FBL_IndexPages {
   bool Remove(const FBL_IndexItem& item);
 
   bool Contains(const void* key);
+  RecID FindRecord(const void* key);  // the first one; 0 when there is none
   u32 CountRecords(const void* key);
 
   // Where the first key that isn't less than this one, or that is greater, stands or would stand.
@@ -77,7 +78,8 @@ class FBL_IndexPages {
   FBL_IndexDirectory mDirectory;
   FBL_PageStarts mStarts;
   bool mIsUnique;
-  u32 mLastPage = 0;  // of the item before: neighbours mostly come one after another
+  FBL_PageRuns mFound;  // by FindRecord: keeps its memory for the next time
+  u32 mLastPage = 0;    // of the item before: neighbours mostly come one after another
 };
 
 template <class F>
