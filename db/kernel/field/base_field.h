@@ -1,8 +1,10 @@
 // The base of every field kind: one column of a table.
 #pragma once
 
+#include <cstddef>
 #include <cstring>
 #include <memory>
+#include <memory_resource>
 #include <vector>
 
 #include "base/string.h"
@@ -58,9 +60,12 @@ class FBL_KeyList {
   FBL_SecondaryIndex::Keys Keys();
 
  private:
-  std::vector<u8> mBytes;
-  std::vector<u32> mStarts;
-  std::vector<const void*> mKeys;
+  // Most values have one short key, for which this is room enough.
+  alignas(std::max_align_t) std::byte mRoom[384];
+  std::pmr::monotonic_buffer_resource mMemory{mRoom, sizeof mRoom};
+  std::pmr::vector<u8> mBytes{&mMemory};
+  std::pmr::vector<u32> mStarts{&mMemory};
+  std::pmr::vector<const void*> mKeys{&mMemory};
 };
 
 // A field object holds the value of one record at a time: the current value, with its null flag and
@@ -227,6 +232,8 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual void IndexInsert(RecID record, bool dropSortHelper);  // the current value
   virtual void IndexRemove(RecID record, bool clearSortEntry);  // the value kept aside, if any,
                                                                 // else the current one
+  // The same for many records at once, whatever their values are.
+  void IndexRemoveRecords(const FBL_BitSet& records);
   // The place of every record in the order of the values; null for kinds without such an order.
   // Without build only a map that is still valid.
   virtual FBL_SM* GetSortHelper(bool build);
@@ -281,7 +288,7 @@ class FBL_BaseField : public FBL_IndexedField {
   FBL_CipherHandle GetIndexEncryptor() const override;
   FBL_CipherHandle GetIndexDecryptor() const override;
   FBL_String GetIndexName() const override;
-  void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task) override;
+  void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task, const FBL_BitSet* records) override;
   void OnIndexDeleted() override { DropSortHelper(); }
 
  protected:

@@ -76,8 +76,13 @@ FBL_String FBL_BaseField::GetIndexName() const {
   return name.Append(':').Append(GetName());
 }
 
-void FBL_BaseField::CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task) {
-  const auto records = mTable->GetAllRecords();
+void FBL_BaseField::CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task,
+                                const FBL_BitSet* records) {
+  std::unique_ptr<FBL_BitSet> all;
+  if (!records) {
+    all = mTable->GetAllRecords();
+    records = all.get();
+  }
   FBL_ProgressPacer pacer(task, records->Count(), 2);
   FBL_ValueScan scan(*this);
   FBL_KeyList keys;
@@ -175,6 +180,17 @@ void FBL_BaseField::IndexRemove(RecID record, bool clearSortEntry) {
     MakeKeys(record, mOldValue.data(), keys);
   }
   index->RemoveRecord(record, keys.Keys());
+}
+
+void FBL_BaseField::IndexRemoveRecords(const FBL_BitSet& records) {
+  if (FBL_SM* const map = GetSortMap()) {
+    FBL_OpenedFile opened(*map);
+    for (RecID record = records.NextItem(0); record != 0 && record < map->EntryCount();
+         record = records.NextItem(record)) {
+      map->SetEntry(record, 0);
+    }
+  }
+  if (FBL_SecondaryIndex* const index = GetIndex()) index->RemoveRecords(records);
 }
 
 // ---- The map for sorting: the place of every record in the order of the index. It is made when

@@ -10,8 +10,9 @@
 
 namespace {
 
-// With so many of the table's records it costs less to build the index anew.
-constexpr double kRebuildShare = 0.3;
+// With one in so many of the table's records it costs less to go through the whole index than to
+// look for the key of each.
+constexpr u32 kFewest = 64;
 
 // The records of a set that the table can have.
 std::unique_ptr<FBL_BitSet> ToBitSet(std::unique_ptr<FBL_Set> records, FBL_BaseField& field) {
@@ -77,23 +78,34 @@ void FBL_ApplyFormula::Run() {
     mField.AttachIndex();
     // The index of a Unique field is needed to tell which values are taken.
     const bool hasIndex = mField.GetIndex() != nullptr;
-    const bool rebuildsIndex =
-        hasIndex && !(mField.GetFlags() & kUnique) && count >= table.recordCount * kRebuildShare;
+    const bool updatesTogether = hasIndex && !(mField.GetFlags() & kUnique) && !IsObserved() &&
+                                 count >= table.recordCount / kFewest;
     mField.DropSortHelper();
     if (FBL_FieldOwner* const owner = mField.GetOwner()) owner->DropDependentMethodIndexes(&mField);
-    if (rebuildsIndex) {
-      mField.DropIndexFile(true);
+    if (updatesTogether) {
+      ApplyTogether(count);
     } else {
       mField.EnsureIndexBuilt();
+      ApplyToAll(count, hasIndex);
     }
-    ApplyToAll(count, hasIndex && !rebuildsIndex);
     mField.Flush();
-    if (rebuildsIndex) mField.EnsureIndexBuilt();
     mField.FlushIndex();
   }
   if (GetState() != kRunning) return;
   Notify(100);
   Notify(200);
+}
+
+// The index follows when all values are stored. Until then it is of no use.
+void FBL_ApplyFormula::ApplyTogether(u32 count) {
+  try {
+    mChanged = std::make_unique<FBL_BitSet>(mRecords->BitCount());
+    ApplyToAll(count, false);
+    mField.GetIndex()->UpdateRecords(*mChanged, *this);
+  } catch (...) {
+    mField.DropIndexFile(true);
+    throw;
+  }
 }
 
 void FBL_ApplyFormula::ApplyToAll(u32 count, bool keepsIndex) {
@@ -128,6 +140,7 @@ void FBL_ApplyFormula::Apply(FBL_BaseField& worker, RecID record, bool keepsInde
     try {
       if (keepsIndex) worker.IndexRemove(record, true);
       worker.StoreRecord(record);
+      if (mChanged) mChanged->Add(record);
       worker.FreeOldValue();
       if (keepsIndex) worker.IndexInsert(record, true);
     } catch (...) {

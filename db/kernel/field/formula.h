@@ -44,12 +44,14 @@ class FBL_ApplyFormula : public FBL_Task {
   void Run() override;
 
  private:
+  void ApplyTogether(u32 count);
   void ApplyToAll(u32 count, bool keepsIndex);
   void Apply(FBL_BaseField& worker, RecID record, bool keepsIndex);
 
   FBL_BaseField& mField;
   std::unique_ptr<FBL_Formula> mFormula;
   std::unique_ptr<FBL_BitSet> mRecords;
+  std::unique_ptr<FBL_BitSet> mChanged;  // those with another value than before, when asked for
 };
 
 // Shows a field's value of every record of a set to a visitor, in ascending order. Of the BLOB

@@ -44,9 +44,12 @@ class FormulaTest : public FieldTest {
     set->SetRange(from, to);
     return set;
   }
-  void Replace(FBL_BaseField& field, const i32* value, std::unique_ptr<FBL_Set> records) {
+  // An observer finds the index right at any time: then it follows record by record.
+  void Replace(FBL_BaseField& field, const i32* value, std::unique_ptr<FBL_Set> records,
+               FBL_Progresser* observer = nullptr) {
     FBL_ApplyFormula task(field, std::make_unique<FBL_ReplaceFormula>(value, 4),
                           std::move(records));
+    task.SetObserver(observer);
     task.Run();
   }
 };
@@ -55,10 +58,11 @@ TEST_F(FormulaTest, StoresValuesAndKeepsTheIndex) {
   auto& field = AddNumbers(100, kIndexed | kNullable);
   const i32 value = 500;
   table.GoTo(10);
-  Replace(field, &value, Records(1, 29));  // key by key
+  Counter observer;
+  Replace(field, &value, Records(1, 29), &observer);
   EXPECT_EQ(field.FindValue(&value)->Count(), 29u);
   EXPECT_EQ(*field.GetString(9), "500");     // still at record 10
-  Replace(field, &value, Records(41, 100));  // with a new index
+  Replace(field, &value, Records(41, 100));
   EXPECT_EQ(field.FindValue(&value)->Count(), 89u);
   EXPECT_EQ(field.GetIndex()->GetKeyCount(), 100u);
 

@@ -42,6 +42,7 @@ class FBL_NumericField : public FBL_BaseField {
   std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool unique) override;
 
   i32 CompareKeys(const void* a, const void* b) const override;  // a NaN is the smallest number
+  u64 GetRank(const void* key) const override;
   u16 GetBucketCount() const override;
   u8 GetBucket(const void* key) const override;
 

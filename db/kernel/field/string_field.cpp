@@ -370,6 +370,10 @@ i32 BF_STRING::CompareKeys(const void* a, const void* b) const {
   return CompareTextKeys(a, b, *mLanguage);
 }
 
+u64 BF_STRING::GetRank(const void* key) const {
+  return RankTextKey(key, *mLanguage);
+}
+
 void BF_STRING::SwapKey(void* key, bool toMachine) const {
   SwapTextKey(key, toMachine);
 }

@@ -47,6 +47,17 @@ i32 CompareTextKeys(const void* a, const void* b, const FBL_Language& language) 
   return language.Compare(TextOfKey(a), TextOfKey(b));
 }
 
+// The first eight characters, where the order is that of their codes.
+u64 RankTextKey(const void* key, const FBL_Language& language) {
+  if (!language.IsBinary()) return 0;
+  const std::string_view text = TextOfKey(key);
+  u64 rank = 0;
+  for (u32 i = 0; i < sizeof rank; ++i) {
+    rank = rank << 8 | (i < text.size() ? static_cast<u8>(text[i]) : 0);
+  }
+  return rank;
+}
+
 void SwapTextKey(void* key, bool toMachine) {
   u8* const bytes = static_cast<u8*>(key);
   if (toMachine) {

@@ -20,6 +20,9 @@ void AddTextKeys(std::string_view text, bool byWords, const FBL_Language& langua
 
 i32 CompareTextKeys(const void* a, const void* b, const FBL_Language& language);
 
+// Ascends with the keys, as far as it tells them apart.
+u64 RankTextKey(const void* key, const FBL_Language& language);
+
 // For databases in the other byte order, in place.
 void SwapTextKey(void* key, bool toMachine);
 

@@ -296,12 +296,16 @@ i32 BF_TEXT::CompareKeys(const void* a, const void* b) const {
   return CompareTextKeys(a, b, *mLanguage);
 }
 
+u64 BF_TEXT::GetRank(const void* key) const {
+  return RankTextKey(key, *mLanguage);
+}
+
 void BF_TEXT::SwapKey(void* key, bool toMachine) const {
   SwapTextKey(key, toMachine);
 }
 
-void BF_TEXT::CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task) {
+void BF_TEXT::CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task, const FBL_BitSet* records) {
   std::optional<FBL_PrefetchScope> prefetch;
   if (FBL_BLOBFile* const file = GetBlobFile()) prefetch.emplace(*file, 0, file->GetLength());
-  BF_BLOB::CollectKeys(sorter, task);
+  BF_BLOB::CollectKeys(sorter, task, records);
 }

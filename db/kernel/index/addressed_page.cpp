@@ -6,6 +6,7 @@
 //   then   free space
 #include "index/addressed_page.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "base/error.h"
@@ -87,6 +88,29 @@ void FBL_AdressedPage::Remove(FBL_PhysicalPage& page, const Place& place) {
   std::memmove(at, at + sizeof(RecID), (count - place.slot - 1) * sizeof(RecID));
   page.Set<u32>(0, count - 1);
   page.MarkDirty();
+}
+
+u32 FBL_AdressedPage::Append(FBL_PhysicalPage& page, const void* /*key*/,
+                             std::span<const RecID> records) {
+  const u32 count = RecordCount(page);
+  const u32 added = std::min<u32>(FreeSpace(page) / sizeof(RecID), records.size());
+  for (u32 i = 0; i < added; ++i) page.Set<u32>(OffsetOf(count + i), records[i]);
+  page.Set<u32>(0, count + added);
+  page.MarkDirty();
+  return added;
+}
+
+u32 FBL_AdressedPage::RemoveRecords(FBL_PhysicalPage& page, const FBL_BitSet& records) {
+  const u32 count = RecordCount(page);
+  u32 kept = 0;
+  for (u32 i = 0; i < count; ++i) {
+    const RecID record = RecordAt(page, i);
+    if (!records.Include(record)) page.Set<u32>(OffsetOf(kept++), record);
+  }
+  if (kept == count) return 0;
+  page.Set<u32>(0, kept);
+  page.MarkDirty();
+  return count - kept;
 }
 
 void FBL_AdressedPage::Split(FBL_PhysicalPage& page, FBL_PhysicalPage& upper) {

@@ -13,6 +13,7 @@
 // before.
 #include "index/counted_page.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "base/error.h"
@@ -181,6 +182,27 @@ bool FBL_CountedPage::Insert(FBL_PhysicalPage& page, const Place& place,
   return true;
 }
 
+u32 FBL_CountedPage::Append(FBL_PhysicalPage& page, const void* key,
+                            std::span<const RecID> records) {
+  const u32 keyLength = KeyLength(key);
+  const u32 entrySize = keyLength + kCountSize;
+  const u32 free = FreeSpace(page);
+  if (free < entrySize + sizeof(RecID)) return 0;
+  const u32 added = std::min<u32>((free - entrySize) / sizeof(RecID), records.size());
+
+  const u32 offset = EntriesEnd(page);
+  StoreKey(page.Data() + offset, key, keyLength);
+  page.Set<u32>(offset + keyLength, added);
+  page.Set<u16>(kKeyCountOffset, EntryCount(page) + 1);
+  SetEntries(page, offset, offset + entrySize);
+
+  const u32 slot = RecordCount(page);
+  for (u32 i = 0; i < added; ++i) page.Set<u32>(SlotOffset(page, slot + i), records[i]);
+  page.Set<u16>(kRecordCountOffset, slot + added);
+  page.MarkDirty();
+  return added;
+}
+
 void FBL_CountedPage::Remove(FBL_PhysicalPage& page, const Place& place) {
   const u32 offset = mEntries[place.entry].offset;
   const u32 next = mEntries[place.entry + 1].offset;
@@ -206,6 +228,39 @@ void FBL_CountedPage::Remove(FBL_PhysicalPage& page, const Place& place) {
   std::memmove(lowest + sizeof(RecID), lowest, (records - place.slot - 1) * sizeof(RecID));
   page.Set<u16>(kRecordCountOffset, records - 1);
   page.MarkDirty();
+}
+
+u32 FBL_CountedPage::RemoveRecords(FBL_PhysicalPage& page, const FBL_BitSet& records) {
+  const u32 count = RecordCount(page);
+  u32 slot = 0;
+  while (slot < count && !records.Include(RecordAt(page, slot))) ++slot;
+  if (slot == count) return 0;  // most pages, when few records go
+
+  Parse(page);
+  u32 keys = 0;
+  u32 kept = 0;
+  u32 last = mHeaderSize;
+  u32 end = mHeaderSize;
+  for (u32 i = 0; i < KeyCount(); ++i) {
+    const u32 first = kept;
+    for (slot = mEntries[i].slot; slot < mEntries[i + 1].slot; ++slot) {
+      const RecID record = RecordAt(page, slot);
+      if (!records.Include(record)) page.Set<u32>(SlotOffset(page, kept++), record);
+    }
+    if (kept == first) continue;
+    const u32 size = mEntries[i + 1].offset - mEntries[i].offset;
+    std::memmove(page.Data() + end, page.Data() + mEntries[i].offset, size);
+    last = end;
+    end += size;
+    page.Set<u32>(end - kCountSize, kept - first);
+    ++keys;
+  }
+  std::memset(page.Data() + end, 0, mEntries.back().offset - end);
+  page.Set<u16>(kKeyCountOffset, keys);
+  page.Set<u16>(kRecordCountOffset, kept);
+  SetEntries(page, last, end);
+  page.MarkDirty();
+  return count - kept;
 }
 
 void FBL_CountedPage::Split(FBL_PhysicalPage& page, FBL_PhysicalPage& upper) {

@@ -1,5 +1,7 @@
 #include "index/index_directory.h"
 
+#include <algorithm>
+
 namespace {
 constexpr u32 kDirectoryOffset = 1024;
 }
@@ -68,6 +70,23 @@ void FBL_IndexDirectory::PageRemoved(u8 bucket, bool isNowEmpty) {
   if (mFirstPages.empty()) return;
   if (isNowEmpty) mFirstPages[bucket] = 0;
   MovePagesAfter(bucket, -1);
+}
+
+void FBL_IndexDirectory::RemovePages(std::span<const u32> pages) {
+  if (mFirstPages.empty() || pages.empty()) return;
+  const auto countBelow = [pages](u32 page) {
+    return static_cast<u32>(std::lower_bound(pages.begin(), pages.end(), page) - pages.begin());
+  };
+  u32 end = mFile.PageCount() + 1;
+  for (u32 bucket = static_cast<u32>(mFirstPages.size()); bucket-- != 0;) {
+    u32& first = mFirstPages[bucket];
+    if (first == 0) continue;
+    const u32 before = countBelow(first);
+    const bool isNowEmpty = countBelow(end) - before == end - first;
+    end = first;
+    first = isNowEmpty ? 0 : first - before;
+  }
+  mPlaces.clear();
 }
 
 u32 FBL_IndexDirectory::FirstPageFrom(u32 bucket) {

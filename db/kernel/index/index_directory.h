@@ -2,6 +2,7 @@
 // that a search looks at the pages of one bucket only.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "index/page_file.h"
@@ -28,6 +29,8 @@ class FBL_IndexDirectory {
   // After the page file gained or lost that page of the bucket.
   void PageInserted(u8 bucket, u32 page);
   void PageRemoved(u8 bucket, bool isNowEmpty);
+  // Before the page file loses all of these, which are ascending.
+  void RemovePages(std::span<const u32> pages);
 
  private:
   u32 FirstPageFrom(u32 bucket);

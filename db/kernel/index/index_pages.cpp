@@ -1,5 +1,6 @@
 #include "index/index_pages.h"
 
+#include <functional>
 #include <utility>
 
 #include "base/error.h"
@@ -181,6 +182,31 @@ bool FBL_IndexPages::Insert(const FBL_IndexItem& item) {
   return true;
 }
 
+void FBL_IndexPages::Append(const void* key, std::span<const RecID> records) {
+  if (mIsUnique && records.size() > 1) throw xFBL_FieldIsUnique();
+  const u8 bucket = BucketOf(key);
+  const bool isNew = mDirectory.IsEmpty(bucket);
+  u32 page = mFile.PageCount();
+  if (isNew ? mDirectory.FirstPage(bucket) != page + 1 : mDirectory.LastPage(bucket) != page) {
+    for (const RecID record : records) Insert({key, record});
+    return;
+  }
+
+  // Formats with groups have a key's records on one page where they fit.
+  const bool hasGroups = mFormat->HasGroups();
+  const u32 size = mField->GetKeyLength(key) + sizeof(u32) + records.size() * sizeof(RecID);
+  bool needsPage =
+      isNew || (hasGroups && (IsInGroup(page) || mFormat->FreeSpace(mFile.GetPage(page)) < size));
+  for (size_t done = 0; done < records.size(); needsPage = true) {
+    if (needsPage) AddPage(bucket, ++page);
+    if (hasGroups && done != 0) JoinGroup(page);
+    FBL_PhysicalPage held = mFile.GetPage(page);
+    done += mFormat->Append(held, key, records.subspan(done));
+  }
+  mLastPage = page;
+  ChangeBucketTotal(bucket, static_cast<i32>(records.size()));
+}
+
 // Returns the page to try next.
 u32 FBL_IndexPages::MakeRoom(u8 bucket, u32 page, const FBL_LogicalPage::Place& place,
                              const FBL_IndexItem& item) {
@@ -255,15 +281,18 @@ bool FBL_IndexPages::Remove(const FBL_IndexItem& item) {
   return true;
 }
 
+bool FBL_IndexPages::IsSparse(const FBL_PhysicalPage& page) const {
+  return mFormat->FreeSpace(page) * 10 > mFile.GetPageSize() * 8;
+}
+
 // Moves the entries of a page that is more than 80 % free to the page before, when that one is of
 // the same bucket and at least 40 % free.
 bool FBL_IndexPages::MoveToPrevious(u8 bucket, u32 page) {
   if (page == mDirectory.FirstPage(bucket) || IsInGroup(page) || IsInGroup(page - 1)) return false;
-  const u32 size = mFile.GetPageSize();
   FBL_PhysicalPage held = mFile.GetPage(page);
-  if (mFormat->FreeSpace(held) * 10 <= size * 8) return false;
+  if (!IsSparse(held)) return false;
   FBL_PhysicalPage previous = mFile.GetPage(page - 1);
-  if (mFormat->FreeSpace(previous) * 10 < size * 4) return false;
+  if (mFormat->FreeSpace(previous) * 10 < mFile.GetPageSize() * 4) return false;
   mFormat->MoveAllBehind(previous, held);
   return true;
 }
@@ -279,6 +308,47 @@ void FBL_IndexPages::DropPage(u8 bucket, u32 page) {
     FBL_PhysicalPage next = mFile.GetPage(first);
     mFormat->SetBucketTotal(next, total);
   }
+}
+
+void FBL_IndexPages::RemoveRecords(const FBL_BitSet& records) {
+  mLastPage = 0;
+  std::vector<u32> sparse;
+  for (const u32 page : mFile.PagesInFileOrder()) {
+    FBL_PhysicalPage held = mFile.GetPage(page);
+    const u32 removed = mFormat->RemoveRecords(held, records);
+    if (removed == 0) continue;
+    mStarts.Forget(held.Number());
+    if (IsSparse(held)) sparse.push_back(page);
+    if (mFormat->HasBucketTotal()) {
+      ChangeBucketTotal(mDirectory.BucketOf(page), -static_cast<i32>(removed));
+    }
+  }
+
+  std::vector<u32> emptied;
+  std::sort(sparse.begin(), sparse.end(), std::greater<>());
+  for (const u32 page : sparse) {
+    const bool isEmpty = mFormat->EntryCount(mFile.GetPage(page)) == 0;
+    if (isEmpty || MoveToPrevious(mDirectory.BucketOf(page), page)) emptied.push_back(page);
+  }
+  std::reverse(emptied.begin(), emptied.end());
+  DropPages(emptied);
+}
+
+// Ascending, and without entries.
+void FBL_IndexPages::DropPages(std::span<const u32> pages) {
+  if (mFormat->HasBucketTotal()) {
+    for (size_t i = 0; i < pages.size(); ++i) {
+      const u8 bucket = mDirectory.BucketOf(pages[i]);
+      const u32 next = pages[i] + 1;
+      // The total wanders on to the first page that stays.
+      if (next > mDirectory.LastPage(bucket)) continue;
+      FBL_PhysicalPage heir = mFile.GetPage(next);
+      const u32 total = mFormat->GetBucketTotal(mFile.GetPage(pages[i]));
+      if (total != 0) mFormat->SetBucketTotal(heir, total);
+    }
+  }
+  mDirectory.RemovePages(pages);
+  mFile.RemovePages(pages);
 }
 
 void FBL_IndexPages::ChangeBucketTotal(u8 bucket, i32 by) {

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <span>
 
 #include "base/index_position.h"
 #include "index/index_directory.h"
@@ -31,8 +32,15 @@ class FBL_IndexPages {
   // index has.
   bool Insert(const FBL_IndexItem& item);
 
+  // While an index is built: a key behind all others, or one whose bucket is out of their order,
+  // and its ascending records.
+  void Append(const void* key, std::span<const RecID> records);
+
   // False when the key doesn't have the record; 370 where only damage explains that.
   bool Remove(const FBL_IndexItem& item);
+
+  // Removes the members of a set from all keys, without having to know these. Reads all pages.
+  void RemoveRecords(const FBL_BitSet& records);
 
   bool Contains(const void* key);
   RecID FindRecord(const void* key);  // the first one; 0 when there is none
@@ -65,8 +73,10 @@ class FBL_IndexPages {
   void AddPage(u8 bucket, u32 page);
   void JoinGroup(u32 page);
 
+  bool IsSparse(const FBL_PhysicalPage& page) const;
   bool MoveToPrevious(u8 bucket, u32 page);
   void DropPage(u8 bucket, u32 page);
+  void DropPages(std::span<const u32> pages);
   void ChangeBucketTotal(u8 bucket, i32 by);
 
   // Fills the runs with the page's entries [firstEntry, endEntry); they last as long as the result.

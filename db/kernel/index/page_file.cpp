@@ -16,6 +16,7 @@
 #include "index/page_file.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "base/error.h"
 #include "index/page_optimiser.h"
@@ -29,6 +30,8 @@ constexpr u32 kGroupMember = 0x80000000;
 constexpr u32 kGroupBits = kGroupStart | kGroupMember;
 
 constexpr u32 kMaxPageSize = 65536;
+constexpr u32 kPiece = 32 * 1024;
+constexpr u32 kSmallPiece = 4 * 1024;
 constexpr u32 kMaxInventoryPages = 65535;
 
 }  // namespace
@@ -94,9 +97,15 @@ u32 FBL_PageFile::GetClusterSize(u64 offset) {
   return FBL_EmbededFile::GetClusterSize(offset);
 }
 
-// Reading ahead begins behind the inventory.
+// Reading ahead begins behind the inventory. Without it, pages are read in pieces all the same: a
+// file that fits into the cache will be there as a whole before long, and of a larger one it costs
+// no more to take what the operating system reads at once.
 void FBL_PageFile::GetPrefetchRange(u64& start, u64& end, u32& unit) {
   FBL_EmbededFile::GetPrefetchRange(start, end, unit);
+  if (end == 0) {
+    end = mLength;
+    unit = mLength <= GetCache().Capacity() ? kPiece : kSmallPiece;
+  }
   start = std::max(start, OffsetOf(mInventoryPages + 1));
 }
 
@@ -253,6 +262,13 @@ u32 FBL_PageFile::LogicalOf(u32 physical) {
     if ((mWords[logical - 1] & kPhysicalMask) == physical) return logical;
   }
   return 0;
+}
+
+std::vector<u32> FBL_PageFile::PagesInFileOrder() {
+  std::vector<u32> order(PhysicalPages());
+  for (u32 logical = 1; logical <= PageCount(); ++logical) order[PhysicalOf(logical) - 1] = logical;
+  std::erase(order, 0);
+  return order;
 }
 
 u32 FBL_PageFile::WithPhysical(u32 word, u32 physical) {
@@ -458,40 +474,70 @@ void FBL_PageFile::RemovePage(u32 logical) {
   }
 }
 
-// All at once: one change of the file's length, and as few pages moved as can be.
 void FBL_PageFile::RemovePagesFrom(u32 logical) {
   RequireInventory();
-  const u32 pages = PageCount();
-  if (logical == 0 || logical > pages) return;
-  const u32 kept = logical - 1;
-  const u32 end = mInventoryPages + kept;  // the last physical page that stays
+  if (logical == 0 || logical > PageCount()) return;
+  std::vector<u32> pages(PageCount() - logical + 1);
+  std::iota(pages.begin(), pages.end(), logical);
+  RemovePages(pages);
+}
 
+// All at once: one change of the file's length, and as few pages moved as can be.
+void FBL_PageFile::RemovePages(std::span<const u32> removed) {
+  if (removed.empty()) return;
+  RequireInventory();
+  const u32 pages = PageCount();
+  if (removed.back() > pages) ThrowDamaged();
+  const u32 end = PhysicalPages() - static_cast<u32>(removed.size());  // the last one that stays
+
+  std::vector<u32> words = WordsWithout(removed);
   std::vector<u32> holes;
-  for (u32 page = logical; page <= pages; ++page) {
+  for (const u32 page : removed) {
     const u32 physical = PhysicalOf(page);
     if (physical <= end) holes.push_back(physical);
   }
-  std::vector<std::pair<u32, u32>> moves;
-  for (u32 page = 1; page <= kept; ++page) {
-    const u32 physical = PhysicalOf(page);
+  auto hole = holes.begin();
+  for (u32& word : words) {
+    const u32 physical = word & kPhysicalMask;
     if (physical <= end) continue;
-    if (moves.size() == holes.size()) ThrowDamaged();
-    moves.emplace_back(physical, holes[moves.size()]);
+    if (hole == holes.end()) ThrowDamaged();
+    CopyPage(physical, *hole);
+    OnPageMoved(physical, *hole);
+    word = WithPhysical(word, *hole++);
   }
-  for (const auto& [from, to] : moves) {
-    CopyPage(from, to);
-    OnPageMoved(from, to);
-  }
-
-  auto move = moves.begin();
-  for (u32 page = 1; page <= kept; ++page) {
-    if (PhysicalOf(page) > end) mWords[page - 1] = WithPhysical(mWords[page - 1], move++->second);
-  }
-  if (IsGroupStart(kept) && GroupEnd(kept) != kept) mWords[kept - 1] &= ~kGroupBits;
-  mWords.resize(kept);
-  mDescents = CountDescents(2, kept);
+  mWords = std::move(words);
+  mDescents = CountDescents(2, PageCount());
   StoreWords(1, pages + 1);
   CutBehindPages();
+}
+
+// The first page that is left of a group becomes its start; one that is left alone is no group.
+std::vector<u32> FBL_PageFile::WordsWithout(std::span<const u32> removed) const {
+  std::vector<u32> words;
+  words.reserve(mWords.size() - removed.size());
+  size_t groupStart = 0;
+  bool hasShrunk = false;
+  const auto endGroup = [&] {
+    if (hasShrunk && groupStart < words.size()) {
+      u32& first = words[groupStart];
+      first = groupStart + 1 == words.size() ? first & ~kGroupBits : first | kGroupStart;
+    }
+    groupStart = words.size();
+    hasShrunk = false;
+  };
+  auto next = removed.begin();
+  for (u32 logical = 1; logical <= mWords.size(); ++logical) {
+    const u32 word = mWords[logical - 1];
+    if (!(word & kGroupMember) || (word & kGroupStart)) endGroup();
+    if (next != removed.end() && *next == logical) {
+      hasShrunk |= (word & kGroupMember) != 0;
+      ++next;
+    } else {
+      words.push_back(word);
+    }
+  }
+  endGroup();
+  return words;
 }
 
 // The last page of the file takes its place.

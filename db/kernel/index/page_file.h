@@ -2,6 +2,7 @@
 // variable-length values.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "storage/cache.h"
@@ -69,9 +70,13 @@ class FBL_PageFile : public FBL_EmbededFile {
   u32 PhysicalOf(u32 logical);
   u32 LogicalOf(u32 physical);  // 0 when no logical page is there
 
+  // All logical pages, in the order in which they lie in the file: the fastest to read them in.
+  std::vector<u32> PagesInFileOrder();
+
   FBL_PhysicalPage InsertPage(u32 logical);  // a page of zeros before that one, or at the end
   void RemovePage(u32 logical);
-  void RemovePagesFrom(u32 logical);  // that one and all behind it
+  void RemovePages(std::span<const u32> logical);  // ascending
+  void RemovePagesFrom(u32 logical);               // that one and all behind it
 
   bool IsGroupMember(u32 logical);
   bool IsGroupStart(u32 logical);
@@ -149,6 +154,7 @@ class FBL_PageFile : public FBL_EmbededFile {
   void AddInventoryPage(u32 newPlace);
   void RemoveInventoryPage();
   void LeaveGroup(u32 logical);
+  std::vector<u32> WordsWithout(std::span<const u32> removed) const;
   [[noreturn]] void ThrowDamaged() const;
 
   Use mUse;

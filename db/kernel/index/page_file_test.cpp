@@ -203,6 +203,17 @@ TEST_P(RandomPageFileTest, BehavesAsAListOfPages) {
         model[at + i].group = lastGroup;
       }
     } else if (below(5) == 0) {
+      std::vector<u32> removed;
+      for (u32 at = below(20); at < model.size(); at += 1 + below(below(2) == 0 ? 4 : 60)) {
+        removed.push_back(at + 1);
+      }
+      file->RemovePages(removed);
+      for (auto page = removed.rbegin(); page != removed.rend(); ++page) {
+        const u32 group = model[*page - 1].group;
+        model.erase(model.begin() + (*page - 1));
+        dissolveSingle(group);
+      }
+    } else if (below(5) == 0) {
       const u32 kept = static_cast<u32>(model.size()) - below(model.size() / 8 + 1);
       const u32 group = kept == 0 ? 0 : model[kept - 1].group;
       file->RemovePagesFrom(kept + 1);

@@ -25,6 +25,7 @@ constexpr u32 kKeyCountOffset = 4;
 constexpr u32 kPageSizeOffset = 8;
 constexpr u32 kDataStart = 2048;
 constexpr u32 kReadAhead = 10'240;
+constexpr u32 kReadAheadForAll = 262'144;  // when every page will be looked at
 constexpr u32 kLoadAttempts = 3;
 
 std::unique_ptr<FBL_LogicalPage> MakeFormat(FBL_SecondaryIndex::Kind kind, FBL_PageFile& file,
@@ -265,6 +266,31 @@ void FBL_SecondaryIndex::RemoveRecord(RecID record, Keys keys) {
   });
   // A count that doesn't fit the table lets the next load of the file make it anew.
   if (wasComplete) ChangeKeyCount(-1);
+  opened.Close();
+}
+
+void FBL_SecondaryIndex::RemoveRecords(const FBL_BitSet& records) {
+  const FBL_MutexHolder lock(mInsertionMutex);
+  if (!Exists()) return;
+  FBL_OpenedFile opened(*this);
+  {
+    const FBL_PrefetchScope ahead(*this, 0, GetLength(), kReadAheadForAll);
+    mPages.RemoveRecords(records);
+  }
+  ChangeKeyCount(-static_cast<i32>(records.Count()));
+  opened.Close();
+}
+
+void FBL_SecondaryIndex::UpdateRecords(const FBL_BitSet& records, FBL_Task& task) {
+  if (!Exists()) return Build();
+  FBL_OpenedFile opened(*this);
+  RemoveRecords(records);
+  const FBL_MutexHolder lock(mInsertionMutex);
+  const u32 count = records.Count();
+  FBL_FieldSorter sorter(*this, count, task);
+  mField->CollectKeys(sorter, task, &records);
+  sorter.Flush();
+  ChangeKeyCount(static_cast<i32>(count));
   opened.Close();
 }
 

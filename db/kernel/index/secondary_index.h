@@ -24,6 +24,10 @@ class FBL_IndexedField {
   virtual u32 GetMaxKeyLength() const = 0;
   virtual i32 CompareKeys(const void* a, const void* b) const = 0;  // negative, 0 or positive
 
+  // A number that ascends with the keys, for sorting many of them. Equal keys have the same one;
+  // different ones may share it.
+  virtual u64 GetRank(const void* /*key*/) const { return 0; }
+
   // The index is cut into buckets by a byte that ascends with the keys; 0 buckets: it is not.
   virtual u16 GetBucketCount() const = 0;
   virtual u8 GetBucket(const void* key) const = 0;
@@ -37,11 +41,11 @@ class FBL_IndexedField {
   virtual FBL_CipherHandle GetIndexDecryptor() const = 0;
   virtual FBL_String GetIndexName() const = 0;  // "table:field", for the task that builds it
 
-  // Hands the keys of every live record to the sorter, one call of Add for each, in ascending order
-  // of records, until the task is stopped. Leaves the field's current value as it is. This is the
-  // first of the task's two equal phases: an FBL_ProgressPacer(task, records, 2) tells its
-  // progress.
-  virtual void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task) = 0;
+  // Hands the keys of every live record, or of those in a set, to the sorter, one call of Add for
+  // each, in ascending order of records, until the task is stopped. Leaves the field's current
+  // value as it is. This is the first of the task's two equal phases: an FBL_ProgressPacer(task,
+  // records, 2) tells its progress.
+  virtual void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task, const FBL_BitSet* records) = 0;
 
   // Without, the index is the only place where its keys are. Then it is never made anew, and can
   // hold any number of them; who uses it after a crash has to check it.
@@ -102,6 +106,13 @@ class FBL_SecondaryIndex : public FBL_PageFile {
   void InsertRecord(RecID record, const void* key) { InsertRecord(record, Keys(&key, 1)); }
   void RemoveRecord(RecID record, Keys keys);
   void RemoveRecord(RecID record, const void* key) { RemoveRecord(record, Keys(&key, 1)); }
+
+  // Removes records that the index accounts for, whatever their keys. Reads the whole index, which
+  // pays when it is not for a few.
+  void RemoveRecords(const FBL_BitSet& records);
+  // Records that have other values now: the field is asked for their keys. Not for unique indexes.
+  // The task is the one that has changed them.
+  void UpdateRecords(const FBL_BitSet& records, FBL_Task& task);
 
   bool ContainsValue(const void* key, u32* count = nullptr);  // count: its records
   // The record of a key of a unique index, 0 when there is none.
@@ -228,11 +239,14 @@ class FBL_FieldSorter {
 
  private:
   struct Entry {
-    const u8* key;
+    u64 rank;
     RecID record;
+    u32 key;  // its place in the chunks
   };
 
-  const u8* KeepKey(const void* key);
+  u32 KeepKey(const void* key);
+  const u8* KeyOf(const Entry& entry) const;
+  void Sort();
 
   FBL_SecondaryIndex& mIndex;
   FBL_Task& mTask;

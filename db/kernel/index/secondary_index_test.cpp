@@ -156,6 +156,21 @@ class RandomIndexTest : public IndexTest, public testing::WithParamInterface<Set
     ASSERT_EQ(++expected, model.end());
   }
 
+  // Those of consecutive values, and here and there another one.
+  void RemoveMany(u32 low, u32 high, u32 every) {
+    FBL_BitSet removed(field->GetRecordFile().maxRecID);
+    for (const auto& [record, value] : field->values) {
+      if ((low <= value && value < high) || record % every == 0) removed.Add(record);
+    }
+    index->RemoveRecords(removed);
+    for (RecID record = removed.NextItem(0); record != 0; record = removed.NextItem(record)) {
+      const auto owners = model.find(field->values.at(record));
+      owners->second.erase(record);
+      if (owners->second.empty()) model.erase(owners);
+      field->Forget(record);
+    }
+  }
+
   void CheckSortKeys() {
     FBL_SM map(*database, field->GetRecordFile().maxRecID + 1, 7, 3, false);
     map.Create();
@@ -205,7 +220,12 @@ TEST_P(RandomIndexTest, AgreesWithAModel) {
     }
 
     if (step % (run.records / 2) == 0) Reopen();
+    if (step % (run.records / 3) == 100) {
+      const u32 low = random() % run.values;
+      RemoveMany(low, low + random() % (run.values / 3 + 1), 2 + random() % 20);
+    }
     if (step % run.records == run.records - 1) index->Defragment();
+    if (step == steps / 3) index->Rebuild();
     if (step % 4 == 0) CheckValue(random() % run.values);
     if (step % (steps / 25) != 0) continue;
     const u32 a = random() % run.values;
@@ -223,7 +243,7 @@ TEST_P(RandomIndexTest, AgreesWithAModel) {
     ASSERT_EQ(index->GetKeyCount(), field->values.size());
     if (HasFailure()) return;
   }
-  EXPECT_LE(field->builds, 1u);  // everything since came by insertions
+  EXPECT_LE(field->builds, 2u);  // everything else came by insertions
 }
 
 INSTANTIATE_TEST_SUITE_P(

@@ -155,11 +155,12 @@ class TestField : public FBL_IndexedField {
   FBL_CipherHandle GetIndexEncryptor() const override { return encryptor; }
   FBL_CipherHandle GetIndexDecryptor() const override { return decryptor; }
   FBL_String GetIndexName() const override { return "Person:Name"; }
-  void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task) override {
+  void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task, const FBL_BitSet* records) override {
     ++builds;
     if (duringBuild) duringBuild(task);
     for (const auto& [record, value] : values) {
       if (task.IsStopped()) return;
+      if (records && !records->Include(record)) continue;
       sorter.Add(MakeKey(value).data(), record);
     }
   }

@@ -106,6 +106,9 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   // objects go too, those in the parent stay.
   void DeleteAllRecords();
   void DeleteRecords(std::unique_ptr<FBL_Set> records);  // skips those that can't go
+  // Its records have no parts elsewhere, and nothing that links them: nobody has to be asked or
+  // told when they go.
+  bool StandsAlone() const;
   bool FirstRecord() { return mOwnTable->FirstRecord(); }
   bool LastRecord() { return mOwnTable->LastRecord(); }
   bool NextRecord(bool tolerant = false) { return mOwnTable->NextRecord(tolerant); }

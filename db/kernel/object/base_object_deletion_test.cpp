@@ -1,4 +1,5 @@
 // What links say to the deletion of records, and what becomes of the linked ones.
+#include "object/delete_records.h"
 #include "object/object_pointer.h"
 #include "object/object_test_support.h"
 
@@ -155,6 +156,61 @@ TEST_F(DeletionTest, LockedRecordsStay) {
   object.DeleteRecords(object.GetAllRecords());
   EXPECT_EQ(Rows(object), std::vector<std::string>{"2"});
   EXPECT_TRUE(Delete("Things", 2));  // this thread holds the lock
+}
+
+// Records that nothing hangs on go from every index and file together. That leaves what deleting
+// one after another leaves, which a task with an observer does.
+TEST_F(DeletionTest, ManyTogetherGoLikeOneByOne) {
+  struct Silent : FBL_Progresser {
+    void Progress(u32) override {}
+  };
+  const auto fill = [this](const char* name) -> Object& {
+    Object& object = Create(name, {kTypeLong, kTypeVarChar, kTypeText, kTypeByte});
+    for (const char* const field : {"A", "B", "D"})
+      object.FindField(field)->SetFlag(kIndexed, true);
+    object.FindField("A")->SetFlag(kNullable, true);
+    for (u32 i = 1; i <= 900; ++i) {
+      const std::string number = i % 11 == 0 ? "" : std::to_string(i % 300);
+      const std::string text = "text " + std::to_string(i * 7 % 900);
+      Add(object, {number.c_str(), text.c_str(), text.c_str(), std::to_string(i % 3).c_str()});
+    }
+    object.FindField("B")->GetSortHelper(true);
+    return object;
+  };
+  Object& together = fill("Together");
+  Object& single = fill("Single");
+  const auto expectSame = [&] {
+    EXPECT_EQ(Row(together), Row(single));
+    EXPECT_EQ(together.GetCurrentRecord(), single.GetCurrentRecord());
+    EXPECT_EQ(Rows(together), Rows(single));
+    for (const char* const field : {"A", "B", "D"}) {
+      EXPECT_EQ(
+          Records(together.FindField(field)->FindRangeSorted(nullptr, true, nullptr, true).get()),
+          Records(single.FindField(field)->FindRangeSorted(nullptr, true, nullptr, true).get()));
+      EXPECT_EQ(together.FindField(field)->GetIndex()->GetKeyCount(), single.GetRecordCount());
+    }
+    FBL_String report;
+    EXPECT_TRUE(together.Diagnose(report, true)) << report.CString();
+  };
+
+  const std::pair<RecID, RecID> ranges[] = {{100, 420}, {800, 900}, {1, 2}, {1, 900}};
+  for (const auto& [first, last] : ranges) {
+    SCOPED_TRACE(first);
+    auto records = std::make_unique<FBL_BitSet>(900);
+    records->SetRange(first, last);
+    for (RecID record = 5; record < 800; record += 9) records->Add(record);
+    if (first != 1) {
+      together.GetOwnTable()->LockRecord(first + 1);
+      single.GetOwnTable()->LockRecord(first + 1);
+    }
+    Silent observer;
+    OBL_DeleteRecords task(single, std::make_unique<FBL_BitSet>(*records));
+    task.SetObserver(&observer);
+    task.Run();
+    together.DeleteRecords(std::move(records));
+    expectSame();
+    EXPECT_EQ(Add(together, {"1", "new", "new", "1"}), Add(single, {"1", "new", "new", "1"}));
+  }
 }
 
 }  // namespace

@@ -212,6 +212,11 @@ void OBL_BaseObject::DeleteRecords(std::unique_ptr<FBL_Set> records) {
                                               "Deletion of BaseObject records"));
 }
 
+bool OBL_BaseObject::StandsAlone() const {
+  return mLinks.IsEmpty() && mChildren.IsEmpty() && mTables.Count() == 1 && !mIsAbstract &&
+         !mOwnTable->GetTablePtrField();
+}
+
 bool OBL_BaseObject::AllowsDeletionOfAll() {
   for (OBL_Link* const link : mLinks) {
     if (!link->AllowsDeletionOfAll(this)) return false;

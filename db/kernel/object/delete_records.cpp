@@ -2,6 +2,14 @@
 
 #include "object/base_object.h"
 
+namespace {
+
+// With fewer than one in so many of the table's records it costs less to look for each one's keys
+// than to go through the indexes.
+constexpr u32 kFewest = 64;
+
+}  // namespace
+
 OBL_DeleteRecords::OBL_DeleteRecords(OBL_BaseObject& object, std::unique_ptr<FBL_Set> records,
                                      const char* name)
     : FBL_Task(name), mObject(object), mRecords(std::move(records)) {}
@@ -9,6 +17,34 @@ OBL_DeleteRecords::OBL_DeleteRecords(OBL_BaseObject& object, std::unique_ptr<FBL
 void OBL_DeleteRecords::Run() {
   const FBL_StTask finishing(*this);
   SetState(kRunning);
+  if (GoTogether()) {
+    DeleteTogether();
+  } else {
+    DeleteOneByOne();
+  }
+  if (IsStopped()) return;
+  Notify(100);
+  Notify(200);
+}
+
+// An observer may want to stop half way.
+bool OBL_DeleteRecords::GoTogether() {
+  return !IsObserved() && mRecords->Count() >= mObject.GetRecordCount() / kFewest &&
+         mObject.StandsAlone() && !mObject.LacksKey();
+}
+
+void OBL_DeleteRecords::DeleteTogether() {
+  OBL_ObjectTable& table = *mObject.GetOwnTable();
+  const bool hasLocks = table.GetRecordFile().lockFile != nullptr;
+  const auto records = table.GetAllRecords();
+  for (RecID record = records->NextItem(0); record != 0; record = records->NextItem(record)) {
+    const bool isLocked = hasLocks && table.GetRecordLockOwner(record) != 0;
+    if (isLocked || !mRecords->Include(record)) records->Remove(record);
+  }
+  table.DeleteRecords(*records);
+}
+
+void OBL_DeleteRecords::DeleteOneByOne() {
   FBL_ProgressPacer pacer(*this, mRecords->Count());
   const auto records = mRecords->CreateIterator();
   for (bool more = records->First(); more && !IsStopped(); more = records->Next()) {
@@ -17,7 +53,4 @@ void OBL_DeleteRecords::Run() {
     if (!isLocked && mObject.GoToRecord(record)) mObject.DeleteRecord();
     pacer.ItemDone();
   }
-  if (IsStopped()) return;
-  Notify(100);
-  Notify(200);
 }

@@ -18,6 +18,10 @@ class OBL_DeleteRecords : public FBL_Task {
   void Run() override;
 
  private:
+  bool GoTogether();
+  void DeleteTogether();
+  void DeleteOneByOne();
+
   OBL_BaseObject& mObject;
   std::unique_ptr<FBL_Set> mRecords;
 };

@@ -77,6 +77,7 @@ class FBL_File : public FBL_BlockLocker {
 
   void SetPrefetchRange(u64 start, u64 end);  // (0, 0) for none
   void SetPrefetchSize(u32 unit);             // 0, or more than the cache holds: a tenth of it
+  u32 GetPrefetchSize() const { return mPrefetchUnit; }
   void SetWriteThrough(bool writeThrough);
   bool IsWriteThrough() const { return mWriteThrough; }
 
@@ -132,16 +133,25 @@ class FBL_OpenedFile {
   bool mOpen = true;
 };
 
-// Lets the cache read ahead in a range of a file for a scope.
+// Lets the cache read ahead in a range of a file for a scope; in pieces of the file's own prefetch
+// size when no other is given.
 class FBL_PrefetchScope {
  public:
-  FBL_PrefetchScope(FBL_File& file, u64 start, u64 end) : mFile(file) {
+  FBL_PrefetchScope(FBL_File& file, u64 start, u64 end)
+      : FBL_PrefetchScope(file, start, end, file.GetPrefetchSize()) {}
+  FBL_PrefetchScope(FBL_File& file, u64 start, u64 end, u32 unit)
+      : mFile(file), mUnitBefore(file.GetPrefetchSize()) {
     mFile.SetPrefetchRange(start, end);
+    mFile.SetPrefetchSize(unit);
   }
   FBL_PrefetchScope(const FBL_PrefetchScope&) = delete;
   FBL_PrefetchScope& operator=(const FBL_PrefetchScope&) = delete;
-  ~FBL_PrefetchScope() { mFile.SetPrefetchRange(0, 0); }
+  ~FBL_PrefetchScope() {
+    mFile.SetPrefetchRange(0, 0);
+    mFile.SetPrefetchSize(mUnitBefore);
+  }
 
  private:
   FBL_File& mFile;
+  u32 mUnitBefore;
 };

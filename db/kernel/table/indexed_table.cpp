@@ -217,6 +217,18 @@ void FBL_IndexedTable::DeleteRecord(bool force) {
   FBL_Table::DeleteRecord(true);
 }
 
+void FBL_IndexedTable::DeleteRecords(const FBL_BitSet& records) {
+  for (FBL_BaseField* const field : mFields) {
+    TryIndex(*field, [&] { field->IndexRemoveRecords(records); });
+  }
+  try {
+    FBL_Table::DeleteRecords(records);
+  } catch (...) {
+    for (FBL_BaseField* const field : mFields) DropIndex(*field);  // some records have stayed
+    throw;
+  }
+}
+
 // ---- Searches
 
 std::unique_ptr<FBL_BitSet> FBL_IndexedTable::FindByFieldQueries() {

@@ -18,6 +18,7 @@ class FBL_IndexedTable : public FBL_Table {
   RecID AddRecord() override;
   void UpdateRecord(bool checkLock) override;
   void DeleteRecord(bool force) override;
+  void DeleteRecords(const FBL_BitSet& records) override;
 
   // Throws 344 when another record holds the current value of a Unique field. Whoever adds a record
   // calls it first, for every table that the record will have a part in.

@@ -4,12 +4,15 @@
 
 #include <algorithm>
 #include <exception>
+#include <list>
 
 #include "base/error.h"
 #include "platform/system_info.h"
 #include "storage/data_file.h"
 
 namespace {
+
+constexpr u32 kReadAhead = 262'144;  // where records are changed all over a table
 
 // Does something with each field; a failure doesn't keep it from the others.
 template <class F>
@@ -248,9 +251,39 @@ void FBL_Table::UpdateRecord(bool checkLock) {
 
 void FBL_Table::DeleteRecord(bool force) {
   if (!MayChangeCurrent(!force)) return;
-  for (FBL_BaseField* const field : mFields) field->SetNullBit(mCurrentRecord);
-  mRecordFile->SetBit(mCurrentRecord, false);
+  RemoveFromFiles(mCurrentRecord);
+  LeaveDeleted();
+}
+
+void FBL_Table::DeleteRecords(const FBL_BitSet& records) {
+  const RecID last = records.PrevItem(records.BitCount() + 1);
+  if (last == 0 || IsReadOnly()) return;
+  MoveTo(last, true);  // the fields let go of what they held
+  std::list<FBL_PrefetchScope> ahead;
+  for (FBL_BaseField* const field : mFields) {
+    if (!IsStored(*field)) continue;
+    FBL_EmbededFile& values = *field->GetProperties().valueFile;
+    ahead.emplace_back(values, 0, values.GetLength(), kReadAhead);
+  }
+  RecID record = records.NextItem(0);
+  try {
+    for (; record != 0; record = records.NextItem(record)) RemoveFromFiles(record);
+  } catch (...) {
+    mRecordFile->WriteHeader();
+    MoveTo(record, true);
+    throw;
+  }
+  LeaveDeleted();
+}
+
+void FBL_Table::RemoveFromFiles(RecID record) {
+  for (FBL_BaseField* const field : mFields) field->SetNullBit(record);
+  mRecordFile->SetBit(record, false);
   --mRecordFile->recordCount;
+}
+
+// Goes on to the next record, or to the last one.
+void FBL_Table::LeaveDeleted() {
   if (mRecordFile->recordCount == 0 || mCurrentRecord >= mRecordFile->maxRecID) {
     TrimAfterHighest();
     mCurrentRecord = mRecordFile->maxRecID;

@@ -47,6 +47,9 @@ class FBL_Table : public FBL_FieldTable {
   virtual RecID AddRecord();                  // from the fields' current values; becomes current
   virtual void UpdateRecord(bool checkLock);  // stores the fields that have changed
   virtual void DeleteRecord(bool force);      // force: whoever has locked it
+  // Those of a set, which must be there, whoever has locked them. Ends where DeleteRecord would end
+  // with the last of them.
+  virtual void DeleteRecords(const FBL_BitSet& records);
   virtual void DeleteAllRecords();
 
   virtual bool FirstRecord();
@@ -77,6 +80,8 @@ class FBL_Table : public FBL_FieldTable {
  private:
   RecID ChooseNewRecord();
   void TakeBack(RecID record, const std::vector<FBL_BaseField*>& stored);
+  void RemoveFromFiles(RecID record);
+  void LeaveDeleted();
   void TrimAfterHighest();
   bool MoveTo(RecID record, bool tolerant);
   void LeaveRecord();            // none is current then

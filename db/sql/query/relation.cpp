@@ -102,7 +102,7 @@ class OBL_BinRelation::Branch : public FBL_IndexedField {
   FBL_CipherHandle GetIndexEncryptor() const override { return nullptr; }
   FBL_CipherHandle GetIndexDecryptor() const override { return nullptr; }
   FBL_String GetIndexName() const override { return mRelation.GetLinkName(); }
-  void CollectKeys(FBL_FieldSorter&, FBL_Task&) override {}
+  void CollectKeys(FBL_FieldSorter&, FBL_Task&, const FBL_BitSet*) override {}
   bool CanCollectKeys() const override { return false; }
   void OnIdWanted() override { index->ChangeId(OwnId()); }
 
