@@ -180,7 +180,7 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual std::unique_ptr<FBL_ArraySet> FindValueSorted(const void* value);
   // What FindValueSorted gives for each of many values, sooner than one after the other. They must
   // all be such that their key in the index tells them from all other values.
-  FBL_RecordLists FindEachValue(std::span<const void* const> values);
+  virtual FBL_RecordLists FindEachValue(std::span<const void* const> values);
   virtual bool HasKeyOfItsOwn(const void* /*value*/) const { return false; }
   virtual std::unique_ptr<FBL_BitSet> FindRange(const void* low, bool includeLow, const void* high,
                                                 bool includeHigh);

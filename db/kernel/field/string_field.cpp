@@ -293,6 +293,12 @@ std::unique_ptr<FBL_BitSet> BF_STRING::FindRange(const void* low, bool includeLo
   return search.FindRange(TextOf(low), true, TextOf(low), true);
 }
 
+FBL_RecordLists BF_STRING::FindEachValue(std::span<const void* const> values) {
+  FBL_KeyList keys;
+  for (const void* const value : values) MakeSearchKey(value, keys);
+  return FBL_BaseField::FindEachValue(keys.Keys());
+}
+
 bool BF_STRING::HasKeyOfItsOwn(const void* value) const {
   return !IsIndexedByWords() && TextOf(value).size() < kMaxKeyText;
 }
