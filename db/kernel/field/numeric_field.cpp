@@ -126,39 +126,16 @@ std::unique_ptr<FBL_BitSet> FBL_NumericField<T>::FindRangeByText(const FBL_Strin
 
 template <class T>
 bool FBL_NumericField<T>::KeepByCondition(const SQL_Condition& node, FBL_BitSet& records) {
-  if (node.negated || node.op < SQL_Condition::kEqual || node.op > SQL_Condition::kNotEqual ||
-      HasMethod() || !GetSearchIndex()) {  // which makes the field Indexed, like any search
-    return false;
-  }
+  if (node.negated || !SatisfiesOrder(node, 0) || HasMethod() || !GetSearchIndex()) return false;
   const T bound = ReadBound(node.value);
   const T upper = node.upper ? ReadBound(node.upper->value) : T{};
-  const auto isRight = [&](RecID record) {
+  records.KeepIf([&](RecID record) {
     if (IsNullRecord(record)) return node.op == SQL_Condition::kNotEqual;
     T value;
     LoadRecord(record, &value);
-    const i32 order = CompareKeys(&value, &bound);
-    const bool isBelowUpper =
-        !node.upper || CompareKeys(&value, &upper) < (node.upper->isIncluded ? 1 : 0);
-    switch (node.op) {
-      case SQL_Condition::kEqual:
-        return order == 0;
-      case SQL_Condition::kLess:
-        return order < 0;
-      case SQL_Condition::kGreater:
-        return order > 0 && isBelowUpper;
-      case SQL_Condition::kLessOrEqual:
-        return order <= 0;
-      case SQL_Condition::kGreaterOrEqual:
-        return order >= 0 && isBelowUpper;
-      default:
-        return order != 0;
-    }
-  };
-  std::vector<RecID> wrong;
-  records.ForEach([&](RecID record) {
-    if (!isRight(record)) wrong.push_back(record);
+    return *SatisfiesOrder(node, CompareKeys(&value, &bound)) &&
+           (!node.upper || CompareKeys(&value, &upper) < (node.upper->isIncluded ? 1 : 0));
   });
-  for (const RecID record : wrong) records.Remove(record);
   return true;
 }
 

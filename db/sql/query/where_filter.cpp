@@ -70,27 +70,31 @@ SQL_WhereFilter::SQL_WhereFilter(const SQL_Statement& statement)
 }
 
 // Equalities first: they mostly leave few records, and then the rest needn't be searched for.
+// Patterns last: a search for one reads all texts.
 void SQL_WhereFilter::EvaluateAnd(const std::vector<SQL_Where>& operands, Node& node) const {
-  const auto isEquality = [](const SQL_Where& operand) {
-    return operand.kind == SQL_Where::kComparison && operand.condition.op == SQL_Condition::kEqual;
+  const auto turnOf = [](const SQL_Where& operand) {
+    const SQL_Condition::Operator op = operand.condition.op;
+    if (operand.kind != SQL_Where::kComparison) return 1;
+    if (op == SQL_Condition::kEqual) return 0;
+    return op == SQL_Condition::kPattern || op == SQL_Condition::kRegEx ? 2 : 1;
   };
   const auto compare = [&](u32 entry, const SQL_Condition& condition) {
     if (!KeepFew(node, entry, condition)) Combine(node, Evaluate(entry, condition));
   };
-  for (const SQL_Where& operand : operands) {
-    if (isEquality(operand)) compare(operand.entry, operand.condition);
-  }
-  for (size_t i = 0; i < operands.size(); ++i) {
-    const SQL_Where& operand = operands[i];
-    if (isEquality(operand)) continue;
-    const auto range = i + 1 < operands.size() ? MakeRange(operand, operands[i + 1]) : std::nullopt;
-    if (range) {
-      compare(operand.entry, *range);
-      ++i;
-    } else if (operand.kind == SQL_Where::kComparison) {
-      compare(operand.entry, operand.condition);
-    } else {
-      Join(node, Evaluate(operand));
+  for (const int turn : {0, 1, 2}) {
+    for (size_t i = 0; i < operands.size(); ++i) {
+      const SQL_Where& operand = operands[i];
+      if (turnOf(operand) != turn) continue;
+      const auto range =
+          i + 1 < operands.size() ? MakeRange(operand, operands[i + 1]) : std::nullopt;
+      if (range) {
+        compare(operand.entry, *range);
+        ++i;
+      } else if (operand.kind == SQL_Where::kComparison) {
+        compare(operand.entry, operand.condition);
+      } else {
+        Join(node, Evaluate(operand));
+      }
     }
   }
 }
