@@ -25,8 +25,12 @@ i32 YDK_Cursor::Open(const char* sql) {
 }
 
 bool YDK_Cursor::Rest() {
-  if (!mTemporaryBaseObjects.empty() || !mKernel.Rest()) return false;
+  if (!mKernel.Rest()) return false;
   script.Cut();
+  for (const auto& object : mTemporaryBaseObjects) {
+    object->script.Cut();
+    for (const auto& field : object->mFields) field->script.Cut();
+  }
   for (const auto& column : mColumns) column->script.Cut();
   return true;
 }

@@ -180,7 +180,7 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual std::unique_ptr<FBL_ArraySet> FindValueSorted(const void* value);
   // What FindValueSorted gives for each of many values, sooner than one after the other. They must
   // all be such that their key in the index tells them from all other values.
-  FBL_RecordLists FindEachValue(std::span<const void* const> values);
+  virtual FBL_RecordLists FindEachValue(std::span<const void* const> values);
   virtual bool HasKeyOfItsOwn(const void* /*value*/) const { return false; }
   virtual std::unique_ptr<FBL_BitSet> FindRange(const void* low, bool includeLow, const void* high,
                                                 bool includeHigh);
@@ -208,6 +208,12 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual std::unique_ptr<FBL_BitSet> SearchByPendingQuery();  // null when there is none
   // One leaf of a condition, its negation left aside; null when this kind can't answer it.
   virtual std::unique_ptr<FBL_BitSet> FindByCondition(const SQL_Condition* node);
+  // Drops the records that don't satisfy the condition by reading their values: better than a
+  // search when there are few. False, and nothing happened, when that can't be told from a value.
+  // Like any search it makes the field Indexed.
+  virtual bool KeepByCondition(const SQL_Condition& /*node*/, FBL_BitSet& /*records*/) {
+    return false;
+  }
 
   // ---- The index
   virtual i32 Compare(const void* a, const void* b) const = 0;  // values

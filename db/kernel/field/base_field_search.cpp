@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <numeric>
 
 #include "base/error.h"
 #include "field/base_field.h"
@@ -46,32 +45,38 @@ std::unique_ptr<FBL_ArraySet> FBL_BaseField::FindRangeSorted(const void* low, bo
 }
 
 FBL_RecordLists FBL_BaseField::FindEachValue(std::span<const void* const> values) {
-  FBL_RecordLists found(static_cast<u32>(values.size()));
   FBL_SecondaryIndex* const index = GetSearchIndex();
+  FBL_RecordLists found(static_cast<u32>(values.size()));
   if (!index) return found;
-  FBL_KeyList keyList;
-  for (const void* const value : values) MakeSearchKey(value, keyList);
-  const FBL_SecondaryIndex::Keys keys = keyList.Keys();
 
-  std::vector<u32> order(values.size());
-  std::iota(order.begin(), order.end(), 0);
-  const auto isLess = [&](u32 a, u32 b) { return CompareKeys(keys[a], keys[b]) < 0; };
-  if (!std::is_sorted(order.begin(), order.end(), isLess)) {
-    std::sort(order.begin(), order.end(), isLess);
+  struct Entry {
+    u64 rank;
+    u32 value;
+  };
+  std::vector<Entry> entries;
+  entries.reserve(values.size());
+  for (const void* const value : values) {
+    entries.push_back({GetRank(value), static_cast<u32>(entries.size())});
   }
-  std::vector<const void*> distinct;
+  const auto isLess = [&](const Entry& a, const Entry& b) {
+    if (a.rank != b.rank) return a.rank < b.rank;
+    return CompareKeys(values[a.value], values[b.value]) < 0;
+  };
+  std::sort(entries.begin(), entries.end(), isLess);
+
+  std::vector<const void*> keys;
   std::vector<u32> first;  // of the values with each key
-  for (u32 i = 0; i < order.size(); ++i) {
-    if (i != 0 && !isLess(order[i - 1], order[i])) continue;
-    distinct.push_back(keys[order[i]]);
-    first.push_back(order[i]);
+  for (u32 i = 0; i < entries.size(); ++i) {
+    if (i != 0 && !isLess(entries[i - 1], entries[i])) continue;
+    keys.push_back(values[entries[i].value]);
+    first.push_back(entries[i].value);
   }
-  index->VisitKeys(distinct,
+  index->VisitKeys(keys,
                    [&](u32 n, std::span<const RecID> records) { found.Extend(first[n], records); });
   u32 n = 0;
-  for (const u32 value : order) {
-    if (n + 1 < first.size() && first[n + 1] == value) ++n;
-    found.Share(value, first[n]);
+  for (const Entry& entry : entries) {
+    if (n + 1 < first.size() && first[n + 1] == entry.value) ++n;
+    found.Share(entry.value, first[n]);
   }
   return found;
 }

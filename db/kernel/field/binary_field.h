@@ -29,6 +29,9 @@ class FBL_BinaryField : public Base {
 
   std::unique_ptr<FBL_BitSet> FindRange(const void* low, bool includeLow, const void* high,
                                         bool includeHigh) override;
+  bool KeepByCondition(const SQL_Condition& /*node*/, FBL_BitSet& /*records*/) override {
+    return false;
+  }
   bool HasKeyOfItsOwn(const void* /*value*/) const override { return false; }
   std::unique_ptr<FBL_ArraySet> FindRangeSorted(const void* low, bool includeLow, const void* high,
                                                 bool includeHigh) override;

@@ -46,3 +46,24 @@ struct SQL_Condition {
   };
   std::optional<Bound> upper;
 };
+
+// Whether a value satisfies the comparison, its upper bound left aside: order is negative, 0 or
+// positive as the value stands to that of the condition. None for what doesn't compare so.
+inline std::optional<bool> SatisfiesOrder(const SQL_Condition& condition, i32 order) {
+  switch (condition.op) {
+    case SQL_Condition::kEqual:
+      return order == 0;
+    case SQL_Condition::kLess:
+      return order < 0;
+    case SQL_Condition::kGreater:
+      return order > 0;
+    case SQL_Condition::kLessOrEqual:
+      return order <= 0;
+    case SQL_Condition::kGreaterOrEqual:
+      return order >= 0;
+    case SQL_Condition::kNotEqual:
+      return order != 0;
+    default:
+      return std::nullopt;
+  }
+}

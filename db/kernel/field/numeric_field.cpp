@@ -118,9 +118,25 @@ std::unique_ptr<FBL_BitSet> FBL_NumericField<T>::FindRangeByText(const FBL_Strin
                                                                  const FBL_String* high,
                                                                  bool includeHigh) {
   const T lowNumber = low ? ReadBound(*low) : T{};
+  if (low && low == high) return FindRange(&lowNumber, includeLow, &lowNumber, includeHigh);
   const T highNumber = high ? ReadBound(*high) : T{};
   return FindRange(low ? &lowNumber : nullptr, includeLow, high ? &highNumber : nullptr,
                    includeHigh);
+}
+
+template <class T>
+bool FBL_NumericField<T>::KeepByCondition(const SQL_Condition& node, FBL_BitSet& records) {
+  if (node.negated || !SatisfiesOrder(node, 0) || HasMethod() || !GetSearchIndex()) return false;
+  const T bound = ReadBound(node.value);
+  const T upper = node.upper ? ReadBound(node.upper->value) : T{};
+  records.KeepIf([&](RecID record) {
+    if (IsNullRecord(record)) return node.op == SQL_Condition::kNotEqual;
+    T value;
+    LoadRecord(record, &value);
+    return *SatisfiesOrder(node, CompareKeys(&value, &bound)) &&
+           (!node.upper || CompareKeys(&value, &upper) < (node.upper->isIncluded ? 1 : 0));
+  });
+  return true;
 }
 
 template <class T>

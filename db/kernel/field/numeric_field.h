@@ -36,6 +36,7 @@ class FBL_NumericField : public FBL_BaseField {
   std::unique_ptr<FBL_BitSet> FindRangeByText(const FBL_String* low, bool includeLow,
                                               const FBL_String* high, bool includeHigh) override;
 
+  bool KeepByCondition(const SQL_Condition& node, FBL_BitSet& records) override;
   bool HasKeyOfItsOwn(const void* /*value*/) const override { return true; }
   i32 Compare(const void* a, const void* b) const override;  // -1 when one is a NaN
   std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool unique) override;

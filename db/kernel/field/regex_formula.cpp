@@ -23,13 +23,14 @@ void FBL_RegExprFormula::Visit(RecID record, const void* text, u32 length, bool 
 }
 
 std::unique_ptr<FBL_BitSet> FindByRegExpr(FBL_BaseField& field, const char* pattern,
-                                          bool caseSensitive) {
+                                          bool caseSensitive, std::unique_ptr<FBL_BitSet> records) {
   FBL_FieldTable* const table = field.GetTable();
   auto found = table ? table->MakeEmptySet() : std::make_unique<FBL_BitSet>(0);
   auto formula = std::make_unique<FBL_RegExprFormula>(*found, pattern, caseSensitive);
   if (!table) return found;
   field.RequireKey();
-  FBL_UseFormula(field, std::move(formula), table->GetAllRecords(), "UseFormula",
+  if (!records) records = table->GetAllRecords();
+  FBL_UseFormula(field, std::move(formula), std::move(records), "UseFormula",
                  FBL_UseFormula::BlobMode::kContent)
       .Run();
   return found;

@@ -20,7 +20,8 @@ class FBL_RegExprFormula : public FBL_ConstFormula {
   RegexPatternPtr mPattern;
 };
 
-// The records of the field's table whose value matches; errors as above. Of the BLOB kinds the
-// content is searched.
+// Those of the records (null: all of the field's table) whose value matches; errors as above. Of
+// the BLOB kinds the content is searched.
 std::unique_ptr<FBL_BitSet> FindByRegExpr(FBL_BaseField& field, const char* pattern,
-                                          bool caseSensitive);
+                                          bool caseSensitive,
+                                          std::unique_ptr<FBL_BitSet> records = nullptr);

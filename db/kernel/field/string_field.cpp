@@ -293,6 +293,37 @@ std::unique_ptr<FBL_BitSet> BF_STRING::FindRange(const void* low, bool includeLo
   return search.FindRange(TextOf(low), true, TextOf(low), true);
 }
 
+bool BF_STRING::KeepByCondition(const SQL_Condition& node, FBL_BitSet& records) {
+  if (node.negated) return false;
+  if (node.op == SQL_Condition::kPattern || node.op == SQL_Condition::kRegEx) {
+    records = *FindByRegExpr(*this, node.value.CString(), node.flag != 0,
+                             std::make_unique<FBL_BitSet>(records));
+    return true;
+  }
+  const bool isPrefix = node.op == SQL_Condition::kBeginsWith;
+  const bool isComparison = SatisfiesOrder(node, 0).has_value();
+  if ((!isPrefix && !isComparison) || IsIndexedByWords() || HasMethod() || !GetSearchIndex()) {
+    return false;
+  }
+  std::vector<u8> value(GetValueSize() + 1);
+  records.KeepIf([&](RecID record) {
+    if (IsNullRecord(record)) return node.op == SQL_Condition::kNotEqual;
+    LoadRecord(record, value.data());
+    const std::string_view text = TextOf(value.data());
+    if (isPrefix) return text.starts_with(node.value.View());
+    return *SatisfiesOrder(node, mLanguage->Compare(text, node.value)) &&
+           (!node.upper ||
+            mLanguage->Compare(text, node.upper->value) < (node.upper->isIncluded ? 1 : 0));
+  });
+  return true;
+}
+
+FBL_RecordLists BF_STRING::FindEachValue(std::span<const void* const> values) {
+  FBL_KeyList keys;
+  for (const void* const value : values) MakeSearchKey(value, keys);
+  return FBL_BaseField::FindEachValue(keys.Keys());
+}
+
 bool BF_STRING::HasKeyOfItsOwn(const void* value) const {
   return !IsIndexedByWords() && TextOf(value).size() < kMaxKeyText;
 }

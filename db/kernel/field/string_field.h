@@ -56,6 +56,8 @@ class BF_STRING : public FBL_BaseField {
   // texts that begin with that one; with any other choice those that equal it.
   std::unique_ptr<FBL_BitSet> FindRange(const void* low, bool includeLow, const void* high,
                                         bool includeHigh) override;
+  bool KeepByCondition(const SQL_Condition& node, FBL_BitSet& records) override;
+  FBL_RecordLists FindEachValue(std::span<const void* const> values) override;
   bool HasKeyOfItsOwn(const void* value) const override;
   std::unique_ptr<FBL_ArraySet> FindRangeSorted(const void* low, bool includeLow, const void* high,
                                                 bool includeHigh) override;

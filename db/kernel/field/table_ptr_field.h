@@ -24,6 +24,9 @@ class BF_TablePTR : public BF_ULONG {
                                         bool includeHigh) override;
   std::unique_ptr<FBL_ArraySet> FindRangeSorted(const void* low, bool includeLow, const void* high,
                                                 bool includeHigh) override;
+  bool KeepByCondition(const SQL_Condition& /*node*/, FBL_BitSet& /*records*/) override {
+    return false;  // a pointer to nothing is stored in more than one way
+  }
   bool HasKeyOfItsOwn(const void* value) const override { return Load<u32>(value) != 0; }
   bool ContainsValue(u32* count) override;
   void IndexRemove(RecID record, bool clearSortEntry) override;

@@ -108,6 +108,17 @@ bool FBL_IndexPages::Contains(const void* key) {
   return mFormat->Find(mFile.GetPage(Locate(bucket, item)), item).hasKey;
 }
 
+RecID FBL_IndexPages::FindRecord(const void* key) {
+  const u8 bucket = BucketOf(key);
+  if (mDirectory.IsEmpty(bucket)) return 0;
+  const FBL_IndexItem item{key, kBeforeRecords};
+  const u32 page = Locate(bucket, item);
+  const FBL_LogicalPage::Place place = mFormat->Find(mFile.GetPage(page), item);
+  if (!place.hasKey) return 0;
+  ReadRuns(page, place.entry, place.entry + 1, mFound);
+  return mFound.records.empty() ? 0 : mFound.records.front();
+}
+
 u32 FBL_IndexPages::CountRecords(const void* key) {
   if (!Contains(key)) return 0;
   if (mFormat->HasBucketTotal()) {

@@ -42,6 +42,7 @@ class FBL_IndexPages {
   void RemoveRecords(const FBL_BitSet& records);
 
   bool Contains(const void* key);
+  RecID FindRecord(const void* key);  // the first one; 0 when there is none
   u32 CountRecords(const void* key);
 
   // Where the first key that isn't less than this one, or that is greater, stands or would stand.
@@ -87,7 +88,8 @@ class FBL_IndexPages {
   FBL_IndexDirectory mDirectory;
   FBL_PageStarts mStarts;
   bool mIsUnique;
-  u32 mLastPage = 0;  // of the item before: neighbours mostly come one after another
+  FBL_PageRuns mFound;  // by FindRecord: keeps its memory for the next time
+  u32 mLastPage = 0;    // of the item before: neighbours mostly come one after another
 };
 
 template <class F>

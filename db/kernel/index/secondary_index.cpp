@@ -305,13 +305,7 @@ bool FBL_SecondaryIndex::ContainsValue(const void* key, u32* count) {
 
 RecID FBL_SecondaryIndex::FindRecord(const void* key) {
   const FBL_OpenedFile opened(*this);
-  if (!mPages.Contains(key)) return 0;
-  RecID record = 0;
-  mPages.Walk(mPages.LowerBound(key), mPages.UpperBound(key), [&](const FBL_PageRuns& runs, bool) {
-    if (!runs.records.empty()) record = runs.records.front();
-    return record == 0;
-  });
-  return record;
+  return mPages.FindRecord(key);
 }
 
 FBL_SecondaryIndex::Range FBL_SecondaryIndex::FindBounds(const void* low, bool includeLow,
@@ -341,6 +335,10 @@ std::unique_ptr<FBL_BitSet> FBL_SecondaryIndex::FindRange(const void* low, bool 
   RebuildWhenWronglyEmpty();
   auto found =
       std::make_unique<FBL_BitSet>(bitCount != 0 ? bitCount : mField->GetRecordFile().maxRecID);
+  if (mIsUnique && low && low == high && includeLow && includeHigh) {
+    found->Add(mPages.FindRecord(low));
+    return found;
+  }
   Walk(FindBounds(low, includeLow, high, includeHigh), [&](const FBL_PageRuns& runs, bool) {
     found->AddItems(runs.records);
     return true;

@@ -148,6 +148,8 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
                                             SortGroups* groups = nullptr);
   std::unique_ptr<FBL_BitSet> FindBySearchSet(OBL_SearchSet& searchSet);  // null: nothing found
   std::unique_ptr<FBL_BitSet> FindByCondition(const SQL_Condition* node);
+  // See FBL_BaseField; false for a field that another object defined, too.
+  bool KeepByCondition(const SQL_Condition& node, FBL_BitSet& records);
 
   // ---- Maintenance
   virtual void RebuildIndexes();

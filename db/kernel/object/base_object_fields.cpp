@@ -259,7 +259,7 @@ void OBL_BaseObject::DropMethodIndexes(std::vector<FBL_BaseField*> changed, bool
 }
 
 void OBL_BaseObject::RecompileMethodFields() {
-  mDataBase.OnStructureChanged();
+  if (mNumber >= 0) mDataBase.OnStructureChanged();
   for (FBL_BaseField* const field : mFields) {
     if (!field->IsMethod()) continue;
     try {

@@ -155,3 +155,8 @@ std::unique_ptr<FBL_BitSet> OBL_BaseObject::FindByCondition(const SQL_Condition*
   OBL_ObjectTable* const table = FindTableOf(*node->field);
   return table ? MapToOwnTable(table->FindByCondition(node), table) : nullptr;
 }
+
+bool OBL_BaseObject::KeepByCondition(const SQL_Condition& node, FBL_BitSet& records) {
+  RequireKey();
+  return mOwnTable->FindCopy(*node.field) && node.field->KeepByCondition(node, records);
+}

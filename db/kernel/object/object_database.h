@@ -43,7 +43,7 @@ class OBL_DataBase : public FBL_DataBase {
   i32 NextTempBaseObjectID() const;
 
   // Grows whenever a name can have got another meaning: a table or a field has come, gone or
-  // changed.
+  // changed. Temporary objects don't count: no statement names them.
   u32 GetStructureVersion() const { return mStructureVersion; }
   void OnStructureChanged() { ++mStructureVersion; }
 

@@ -113,6 +113,16 @@ class FBL_BitSet : public FBL_Set {
     }
   }
 
+  // Keeps the members for which isRight(record) holds.
+  template <class Predicate>
+  void KeepIf(Predicate isRight) {
+    std::vector<RecID> wrong;
+    ForEach([&](RecID record) {
+      if (!isRight(record)) wrong.push_back(record);
+    });
+    for (const RecID record : wrong) Remove(record);
+  }
+
  private:
   u32 MostInList() const;
   void SpreadList();

@@ -1,5 +1,6 @@
 #include "query/cursor_table_tmp.h"
 
+#include <algorithm>
 #include <numeric>
 
 #include "base/error.h"
@@ -12,6 +13,7 @@
 namespace {
 
 constexpr const char* kRecIDName = "RecID";
+constexpr RecID kOnlyRecord = 1;
 
 FBL_String GetColumnName(const SQL_SelectExpr& item) {
   constexpr const char* kWords[] = {"", "Count(*)", "Count", "Sum", "Avg", "Min", "Max"};
@@ -71,9 +73,16 @@ OBL_CursorTable_Tmp::~OBL_CursorTable_Tmp() {
 // ---- Computing the rows
 
 void OBL_CursorTable_Tmp::Prepare(const SQL_Statement& statement) {
-  mObject = OBL_BaseObject::New(mDataBase, "tmp", nullptr, OBL_BaseObject::kNoInheritance, true);
-  mObject->OpenTables();
-  for (const SQL_SelectExpr& item : statement.select) AddColumn(item);
+  const bool isNew = !mObject;
+  if (isNew) {
+    mObject = OBL_BaseObject::New(mDataBase, "tmp", nullptr, OBL_BaseObject::kNoInheritance, true);
+    mObject->OpenTables();
+    for (const SQL_SelectExpr& item : statement.select) AddColumn(item);
+    mDefinitions = GetDefinitions();
+    mHasOneRow = statement.objects.size() == 1 && statement.groupBy.empty();
+  } else {
+    mObject->GoToRecord(kOnlyRecord);
+  }
   const std::vector<SQL_SortKey> order = MakeOrder(statement);
 
   std::vector<u32> entries(statement.objects.size());
@@ -88,7 +97,12 @@ void OBL_CursorTable_Tmp::Prepare(const SQL_Statement& statement) {
     for (u32 column = 0; column < writers.size(); ++column) {
       writers[column](group, *mColumns[column]);
     }
-    const RecID record = mObject->AddRecord();
+    RecID record = kOnlyRecord;
+    if (isNew) {
+      record = mObject->AddRecord();
+    } else {
+      mObject->UpdateRecord();
+    }
     rows.AddTuple({&record, 1});
   }
   if (statement.isDistinct) {
@@ -98,6 +112,26 @@ void OBL_CursorTable_Tmp::Prepare(const SQL_Statement& statement) {
   }
   if (!order.empty()) rows.Sort(order);
   mRows = std::move(rows);
+}
+
+std::vector<OBL_CursorTable_Tmp::Definition> OBL_CursorTable_Tmp::GetDefinitions() const {
+  std::vector<Definition> definitions;
+  for (const FBL_BaseField* const column : mColumns) {
+    definitions.push_back({column->GetName(), column->GetFlags()});
+  }
+  return definitions;
+}
+
+// The next time its record gets other numbers. Texts have more that a script can have changed.
+bool OBL_CursorTable_Tmp::Rest() {
+  const auto isText = [](const FBL_BaseField* column) {
+    return dynamic_cast<const BF_STRING*>(column) || dynamic_cast<const BF_BLOB*>(column);
+  };
+  if (!mHasOneRow || std::any_of(mColumns.begin(), mColumns.end(), isText)) return false;
+  if (GetDefinitions() != mDefinitions) return false;
+  mRows.Clear();
+  mPosition = 0;
+  return true;
 }
 
 // Callers look columns up by name, and then rely on the type of what they find. The object has a

@@ -18,6 +18,8 @@ class OBL_CursorTable_Tmp : public OBL_CursorTable_Base {
 
   void Prepare(const SQL_Statement& statement) override;
 
+  bool Rest() override;
+
   u16 GetFieldCount() const override;
   FBL_BaseField* GetField(u16 column) const override;
   u32 GetRecordCount() const override;
@@ -41,7 +43,16 @@ class OBL_CursorTable_Tmp : public OBL_CursorTable_Base {
   void AddColumn(const SQL_SelectExpr& item);
   std::vector<SQL_SortKey> MakeOrder(const SQL_Statement& statement) const;
 
+  struct Definition {
+    FBL_String name;
+    u16 flags;
+    friend bool operator==(const Definition&, const Definition&) = default;
+  };
+  std::vector<Definition> GetDefinitions() const;
+
   OBL_BaseObject* mObject = nullptr;
   std::vector<FBL_BaseField*> mColumns;
-  OBL_JoinSet_Ram mRows{1};  // the object's records in the order of the result
+  std::vector<Definition> mDefinitions;  // of the columns as they were made
+  bool mHasOneRow = false;               // whatever values the statement has
+  OBL_JoinSet_Ram mRows{1};              // the object's records in the order of the result
 };

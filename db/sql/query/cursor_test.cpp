@@ -55,6 +55,14 @@ TEST_F(CursorTest, GoesOnWithOtherValues) {
       {"SELECT a FROM t WHERE a = 3", "SELECT b FROM t WHERE a = 3", false, {}},
       {"SELECT a FROM t", "SELECT a FROM t", true, {"3", "1", "2"}},
       {"SELECT a FROM t ORDER BY 1", "SELECT a FROM t ORDER BY 2", false, {}},
+      {"SELECT Sum(a), Count(a) FROM t WHERE a < 3",
+       "SELECT Sum(a), Count(a) FROM t WHERE a < 4",
+       true,
+       {"6 3"}},
+      {"SELECT Sum(a), Count(*) FROM t WHERE a < 3",
+       "SELECT Sum(a), Count(*) FROM t WHERE a < 0",
+       true,
+       {"- 0"}},
       {"SELECT a FROM t WHERE a > 1 AND (NOT a=7 OR b like 'y') ORDER BY a DESC",
        "SELECT a FROM t WHERE a > 0 AND (NOT a=\"3\" OR b like 'it\\'s') ORDER BY a DESC",
        true,
@@ -98,7 +106,7 @@ TEST_F(CursorTest, GoesOnWithOtherValues) {
   Table("t").FindField("a")->SetName("c", true);
   EXPECT_FALSE(cursor.Resume("SELECT a FROM t WHERE a = 3"));
   for (const char* const text :
-       {"SELECT Count(*) FROM t", "SELECT x.c FROM t x, t y WHERE x.c = y.c"}) {
+       {"SELECT c, Count(*) FROM t GROUP BY c", "SELECT x.c FROM t x, t y WHERE x.c = y.c"}) {
     ASSERT_EQ(cursor.Prepare(text), 0);
     ASSERT_EQ(cursor.Open(), 0);
     EXPECT_FALSE(cursor.Rest());

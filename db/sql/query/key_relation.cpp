@@ -199,24 +199,27 @@ void OBL_RdbRelation::VisitLinked(u16 fromBranch, std::span<const RecID> records
   Side& to = *mSides[fromBranch != 2];
   const u32 valueSize = from.field->GetValueSize();
   const bool isText = IsString(from.field->GetTypeCode());
-  FBL_KeyList values;
-  std::vector<u32> asked;  // the places of the records that have one
+  std::vector<u8> bytes;  // of all values
+  std::vector<size_t> starts;
+  std::vector<bool> haveValues(records.size());
   bool haveKeys = mHasOneOrder && to.table == to.object->GetOwnTable();
   for (u32 i = 0; i < records.size() && haveKeys; ++i) {
-    const void* const value = records[i] != 0 ? from.Read(records[i]) : nullptr;
+    const u8* const value =
+        static_cast<const u8*>(records[i] != 0 ? from.Read(records[i]) : nullptr);
     if (!value) continue;
     haveKeys = to.field->HasKeyOfItsOwn(value);
-    values.Add(value, isText ? static_cast<u32>(TextOf(value).size()) + 1 : valueSize);
-    asked.push_back(i);
+    starts.push_back(bytes.size());
+    bytes.insert(bytes.end(), value, value + (isText ? TextOf(value).size() + 1 : valueSize));
+    haveValues[i] = true;
   }
   if (!haveKeys) return OBL_Link::VisitLinked(fromBranch, records, visit);
 
-  const FBL_RecordLists found = to.field->FindEachValue(values.Keys());
+  std::vector<const void*> values;
+  values.reserve(starts.size());
+  for (const size_t start : starts) values.push_back(bytes.data() + start);
+  const FBL_RecordLists found = to.field->FindEachValue(values);
   u32 n = 0;
-  for (u32 i = 0; i < records.size(); ++i) {
-    const bool hasValue = n < asked.size() && asked[n] == i;
-    visit(hasValue ? found[n++] : std::span<const RecID>());
-  }
+  for (const bool hasValue : haveValues) visit(hasValue ? found[n++] : std::span<const RecID>());
 }
 
 u32 OBL_RdbRelation::CountLinked(u16 fromBranch, RecID record) {

@@ -69,6 +69,52 @@ SQL_WhereFilter::SQL_WhereFilter(const SQL_Statement& statement)
   }
 }
 
+// Equalities first: they mostly leave few records, and then the rest needn't be searched for.
+// Patterns last: a search for one reads all texts.
+void SQL_WhereFilter::EvaluateAnd(const std::vector<SQL_Where>& operands, Node& node) const {
+  const auto turnOf = [](const SQL_Where& operand) {
+    const SQL_Condition::Operator op = operand.condition.op;
+    if (operand.kind != SQL_Where::kComparison) return 1;
+    if (op == SQL_Condition::kEqual) return 0;
+    return op == SQL_Condition::kPattern || op == SQL_Condition::kRegEx ? 2 : 1;
+  };
+  const auto compare = [&](u32 entry, const SQL_Condition& condition) {
+    if (!KeepFew(node, entry, condition)) Combine(node, Evaluate(entry, condition));
+  };
+  for (const int turn : {0, 1, 2}) {
+    for (size_t i = 0; i < operands.size(); ++i) {
+      const SQL_Where& operand = operands[i];
+      if (turnOf(operand) != turn) continue;
+      const auto range =
+          i + 1 < operands.size() ? MakeRange(operand, operands[i + 1]) : std::nullopt;
+      if (range) {
+        compare(operand.entry, *range);
+        ++i;
+      } else if (operand.kind == SQL_Where::kComparison) {
+        compare(operand.entry, operand.condition);
+      } else {
+        Join(node, Evaluate(operand));
+      }
+    }
+  }
+}
+
+// When the entry has few records left, their values tell which of them satisfy the condition.
+bool SQL_WhereFilter::KeepFew(Node& node, u32 entry, const SQL_Condition& condition) const {
+  constexpr u32 kFew = 100;
+  const auto known = std::find_if(node.operands.begin(), node.operands.end(), [&](const Node& one) {
+    return one.kind == SQL_Where::kComparison && one.entry == entry;
+  });
+  return known != node.operands.end() && known->records->Count() <= kFew &&
+         mStatement.objects[entry].object->KeepByCondition(condition, *known->records);
+}
+
+// What is of the same kind comes in with its operands.
+void SQL_WhereFilter::Join(Node& node, Node operand) {
+  if (operand.kind != node.kind) return Combine(node, std::move(operand));
+  for (Node& inner : operand.operands) Combine(node, std::move(inner));
+}
+
 SQL_WhereFilter::Node SQL_WhereFilter::Evaluate(u32 entry, const SQL_Condition& condition) const {
   Node node;
   node.entry = entry;
@@ -81,20 +127,10 @@ SQL_WhereFilter::Node SQL_WhereFilter::Evaluate(const SQL_Where& where) const {
   Node node;
   node.kind = where.kind;
   if (where.kind == SQL_Where::kComparison) return Evaluate(where.entry, where.condition);
-  const std::vector<SQL_Where>& operands = where.operands;
-  for (size_t i = 0; i < operands.size(); ++i) {
-    if (where.kind == SQL_Where::kAnd && i + 1 < operands.size()) {
-      if (const auto range = MakeRange(operands[i], operands[i + 1])) {
-        Combine(node, Evaluate(operands[i++].entry, *range));
-        continue;
-      }
-    }
-    Node evaluated = Evaluate(operands[i]);
-    if (evaluated.kind != where.kind) {
-      Combine(node, std::move(evaluated));
-      continue;
-    }
-    for (Node& inner : evaluated.operands) Combine(node, std::move(inner));
+  if (where.kind == SQL_Where::kAnd) {
+    EvaluateAnd(where.operands, node);
+  } else {
+    for (const SQL_Where& operand : where.operands) Join(node, Evaluate(operand));
   }
   if (node.operands.size() != 1) return node;
   Node single = std::move(node.operands.front());

@@ -35,6 +35,9 @@ class SQL_WhereFilter {
 
   Node Evaluate(const SQL_Where& where) const;
   Node Evaluate(u32 entry, const SQL_Condition& condition) const;
+  void EvaluateAnd(const std::vector<SQL_Where>& operands, Node& node) const;
+  bool KeepFew(Node& node, u32 entry, const SQL_Condition& condition) const;
+  static void Join(Node& node, Node operand);
   static void Combine(Node& node, Node operand);
 
   const SQL_Statement& mStatement;
