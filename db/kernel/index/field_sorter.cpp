@@ -43,10 +43,14 @@ void FBL_FieldSorter::Add(const void* key, RecID record) {
 void FBL_FieldSorter::Flush() {
   if (mTask.IsStopped()) return;
   const FBL_IndexedField& field = *mIndex.mField;
-  std::sort(mEntries.begin(), mEntries.end(), [&](const Entry& a, const Entry& b) {
+  const auto isBefore = [&](const Entry& a, const Entry& b) {
     const i32 order = field.CompareKeys(a.key, b.key);
     return order != 0 ? order < 0 : a.record < b.record;
-  });
+  };
+  // Values that ascend with the records, or are all the same, come in order.
+  if (!std::is_sorted(mEntries.begin(), mEntries.end(), isBefore)) {
+    std::sort(mEntries.begin(), mEntries.end(), isBefore);
+  }
   for (const Entry& entry : mEntries) {
     if (mTask.IsStopped()) return;
     mIndex.mPages.Insert({entry.key, entry.record});
