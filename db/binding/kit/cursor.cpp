@@ -14,6 +14,7 @@ YDK_Cursor::YDK_Cursor(YDK_DataBase& database)
 
 YDK_Cursor::~YDK_Cursor() {
   mDataBase.mCursors.Remove(mDataBase.mCursors.IndexOf(this));
+  std::erase(mDataBase.mRestingCursors, this);
 }
 
 i32 YDK_Cursor::Open(const char* sql) {
@@ -23,6 +24,19 @@ i32 YDK_Cursor::Open(const char* sql) {
   return error;
 }
 
+bool YDK_Cursor::Rest() {
+  if (!mTemporaryBaseObjects.empty() || !mKernel.Rest()) return false;
+  script.Cut();
+  for (const auto& column : mColumns) column->script.Cut();
+  return true;
+}
+
+bool YDK_Cursor::Resume(const char* sql) {
+  if (!mKernel.Resume(sql)) return false;
+  EndDeclaration();
+  return true;
+}
+
 // ---- Columns
 
 void YDK_Cursor::BuildFields() {
@@ -30,7 +44,11 @@ void YDK_Cursor::BuildFields() {
     FBL_BaseField& field = *mKernel.GetField(column);
     mColumns.push_back(FindOwner(GetBaseObject(field)).WrapKernelField(field));
   }
-  // A query ends the declaration of a table.
+  EndDeclaration();
+}
+
+// A query ends the declaration of a table.
+void YDK_Cursor::EndDeclaration() {
   CurrentKitDataBase = &mDataBase;
   CurrentKitBaseObject = nullptr;
 }

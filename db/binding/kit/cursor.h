@@ -25,6 +25,10 @@ class YDK_Cursor {
   // Once. Returns what the query fails with, else 0; a cursor that failed has no columns and rows.
   i32 Open(const char* sql);
 
+  // Between two uses, see OBL_Cursor. Resting, it has no script object, nor have its columns.
+  bool Rest();
+  bool Resume(const char* sql);
+
   YDK_DataBase& GetDataBase() const { return mDataBase; }
   OBL_Cursor& GetKernel() { return mKernel; }
 
@@ -37,6 +41,7 @@ class YDK_Cursor {
 
  private:
   void BuildFields();
+  void EndDeclaration();
   YDK_BaseObject& FindOwner(OBL_BaseObject& table);
 
   YDK_DataBase& mDataBase;

@@ -16,6 +16,8 @@ YDK_DataBase* CurrentKitDataBase = nullptr;
 
 namespace {
 
+constexpr size_t kMostRestingCursors = 8;
+
 std::vector<YDK_DataBase*> KitDataBaseList;
 
 bool IsSameFile(const FBL_String& openPath, const char* path) {
@@ -226,6 +228,22 @@ std::unique_ptr<YDK_Cursor> YDK_DataBase::OpenCursor(const char* sql) {
   auto cursor = std::make_unique<YDK_Cursor>(*this);
   if (const i32 error = cursor->Open(sql)) throw xFBL_Exception(error);
   return cursor;
+}
+
+std::unique_ptr<YDK_Cursor> YDK_DataBase::ResumeCursor(const char* sql) {
+  for (size_t i = mRestingCursors.size(); i-- != 0;) {
+    YDK_Cursor* const cursor = mRestingCursors[i];
+    if (!cursor->Resume(sql)) continue;
+    mRestingCursors.erase(mRestingCursors.begin() + static_cast<std::ptrdiff_t>(i));
+    return std::unique_ptr<YDK_Cursor>(cursor);
+  }
+  return nullptr;
+}
+
+void YDK_DataBase::ReleaseCursor(std::unique_ptr<YDK_Cursor> cursor) {
+  if (!cursor->Rest()) return;
+  if (mRestingCursors.size() == kMostRestingCursors) delete mRestingCursors.front();
+  mRestingCursors.push_back(cursor.release());
 }
 
 u32 YDK_DataBase::ExecuteSqlCommand(const char* sql, std::span<const std::string_view> binds) {

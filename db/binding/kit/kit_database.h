@@ -59,6 +59,10 @@ class YDK_DataBase {
 
   // ---- SQL
   std::unique_ptr<YDK_Cursor> OpenCursor(const char* sql);  // throws what the query fails with
+  // The same, but makes use of a cursor that rests, and may lay the cursor that is no longer needed
+  // to rest: a program mostly asks the same questions again, with other values.
+  std::unique_ptr<YDK_Cursor> ResumeCursor(const char* sql);  // null: none fits, or the query fails
+  void ReleaseCursor(std::unique_ptr<YDK_Cursor> cursor);
   // Any statement but SELECT, which does nothing, as do unknown ones. Returns the number of records
   // that it was about. :1 stands for the first bind.
   u32 ExecuteSqlCommand(const char* sql, std::span<const std::string_view> binds = {});
@@ -80,7 +84,8 @@ class YDK_DataBase {
   YDK_KernelDataBase mKernel;
   FBL_String mName;
   std::vector<std::unique_ptr<YDK_BaseObject>> mBaseObjects;
-  FBL_Array<YDK_Cursor*> mCursors{20};  // each enters and leaves by itself
+  FBL_Array<YDK_Cursor*> mCursors{20};       // each enters and leaves by itself
+  std::vector<YDK_Cursor*> mRestingCursors;  // of these; the one that rested last is the last
   u16 mOpenCount = 0;
 };
 

@@ -11,8 +11,8 @@ struct Twin {
   void* kitObject = nullptr;
   int references = 1;
 
-  void Show(void* object, YDK_ScriptLink& link) {
-    kitObject = object;
+  void Show(const void* object, YDK_ScriptLink& link) {
+    kitObject = const_cast<void*>(object);
     ++references;
     link.Connect(&kitObject, this, [](void* twin) { --static_cast<Twin*>(twin)->references; });
   }
@@ -378,6 +378,41 @@ TEST_F(KitDataBaseTest, CopiesText) {
   cursor->ExportText(file.c_str(), '\t', '\r', "Exporting...");
   cursor->ImportText(file.c_str(), '\t', '\r', "Importing...");
   EXPECT_EQ(Select("select a, b from t"), (Rows{"1 x", "1 x"}));
+}
+
+// A cursor that rests belongs to the database, like those in use.
+TEST_F(KitDataBaseTest, UsesCursorsAgain) {
+  Create();
+  Run("create table T (A Long)");
+  Run("create table U (A Long)");
+  for (const char* const value : {"1", "2"})
+    Run(std::string("insert into T values (") + value + ")");
+
+  Twin cursorTwin, columnTwin;
+  auto cursor = database->OpenCursor("select A from T where A = 1");
+  const YDK_Cursor* const first = cursor.get();
+  cursorTwin.Show(first, cursor->script);
+  columnTwin.Show(cursor->GetField(1), cursor->GetField(1)->script);
+  database->ReleaseCursor(std::move(cursor));
+  EXPECT_TRUE(cursorTwin.IsDetached() && columnTwin.IsDetached());
+
+  EXPECT_EQ(database->ResumeCursor("select A from U where A = 2"), nullptr);
+  cursor = database->ResumeCursor("select A from T where A = 2");
+  ASSERT_EQ(cursor.get(), first);
+  EXPECT_EQ(cursor->GetField(1)->GetText(), "2");
+  EXPECT_EQ(database->ResumeCursor("select A from T where A = 2"), nullptr);  // it is in use
+
+  database->ReleaseCursor(std::move(cursor));
+  Run("drop table T");
+  EXPECT_EQ(database->ResumeCursor("select A from T where A = 2"), nullptr);
+
+  // The ones that rested first make way.
+  for (int i = 0; i < 20; ++i) {
+    const std::string text = "select A from U" + std::string(i, ' ') + "where A = 1";
+    if (i != 0) database->ReleaseCursor(database->OpenCursor(text.c_str()));
+  }
+  EXPECT_EQ(database->ResumeCursor("select A from U where A = 1"), nullptr);
+  database->Close();
 }
 
 }  // namespace

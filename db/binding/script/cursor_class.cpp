@@ -37,7 +37,10 @@ void Construct(HostObject* instance, HostObject* databaseInstance, HostString* q
 void Destroy(HostObject* instance) {
   const MemberTrace trace("Cursor_Destructor...");
   LastErrorCode = 0;
-  delete KitOf<YDK_Cursor>(instance);
+  std::unique_ptr<YDK_Cursor> cursor(KitOf<YDK_Cursor>(instance));
+  if (!cursor) return;
+  YDK_DataBase& database = cursor->GetDataBase();
+  Catch([&] { database.ReleaseCursor(std::move(cursor)); });
 }
 
 // ---- Properties

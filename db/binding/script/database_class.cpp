@@ -216,8 +216,11 @@ void DeleteBaseObject(HostObject* instance, HostObject* baseObject) {
 // A failed query gives a cursor, too: one without columns.
 HostObject* SqlSelect(HostObject* instance, HostString* query) {
   return Guarded<YDK_DataBase>("DataBase_SqlSelect...", instance, [query](YDK_DataBase& database) {
-    auto cursor = std::make_unique<YDK_Cursor>(database);
-    OpenScriptCursor(*cursor, query);
+    auto cursor = database.ResumeCursor(HostStringText(query));
+    if (!cursor) {
+      cursor = std::make_unique<YDK_Cursor>(database);
+      OpenScriptCursor(*cursor, query);
+    }
     return WrapCursor(std::move(cursor));
   });
 }

@@ -1,6 +1,7 @@
 #include "base/sql_text.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <string_view>
 
@@ -8,9 +9,16 @@
 
 namespace {
 
+constexpr std::array<bool, 256> kEndsName = [] {
+  std::array<bool, 256> ends{};
+  ends[0] = true;
+  for (const char end : std::string_view(". \t\r\n,()=><*/-+%;:@#^&{}|"))
+    ends[static_cast<u8>(end)] = true;
+  return ends;
+}();
+
 bool EndsName(char character) {
-  constexpr std::string_view kEnds = ". \t\r\n,()=><*/-+%;:@#^&{}|";
-  return character == 0 || kEnds.find(character) != std::string_view::npos;
+  return kEndsName[static_cast<u8>(character)];
 }
 
 }  // namespace

@@ -1,8 +1,10 @@
 // The base of every field kind: one column of a table.
 #pragma once
 
+#include <cstddef>
 #include <cstring>
 #include <memory>
+#include <memory_resource>
 #include <vector>
 
 #include "base/string.h"
@@ -58,9 +60,12 @@ class FBL_KeyList {
   FBL_SecondaryIndex::Keys Keys();
 
  private:
-  std::vector<u8> mBytes;
-  std::vector<u32> mStarts;
-  std::vector<const void*> mKeys;
+  // Most values have one short key, for which this is room enough.
+  alignas(std::max_align_t) std::byte mRoom[384];
+  std::pmr::monotonic_buffer_resource mMemory{mRoom, sizeof mRoom};
+  std::pmr::vector<u8> mBytes{&mMemory};
+  std::pmr::vector<u32> mStarts{&mMemory};
+  std::pmr::vector<const void*> mKeys{&mMemory};
 };
 
 // A field object holds the value of one record at a time: the current value, with its null flag and
@@ -173,6 +178,10 @@ class FBL_BaseField : public FBL_IndexedField {
   // ---- Searches. A null value means the current one
   virtual std::unique_ptr<FBL_BitSet> FindValue(const void* value);
   virtual std::unique_ptr<FBL_ArraySet> FindValueSorted(const void* value);
+  // What FindValueSorted gives for each of many values, sooner than one after the other. They must
+  // all be such that their key in the index tells them from all other values.
+  FBL_RecordLists FindEachValue(std::span<const void* const> values);
+  virtual bool HasKeyOfItsOwn(const void* /*value*/) const { return false; }
   virtual std::unique_ptr<FBL_BitSet> FindRange(const void* low, bool includeLow, const void* high,
                                                 bool includeHigh);
   virtual std::unique_ptr<FBL_ArraySet> FindRangeSorted(const void* low, bool includeLow,

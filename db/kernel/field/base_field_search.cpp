@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <numeric>
+
 #include "base/error.h"
 #include "field/base_field.h"
 #include "field/query_parser.h"
@@ -27,33 +30,50 @@ std::unique_ptr<FBL_ArraySet> FBL_BaseField::FindValueSorted(const void* value) 
   return FindRangeSorted(value, true, value, true);
 }
 
-namespace {
-
-// The key of a bound that may be missing.
-const void* FirstKey(FBL_KeyList& keys) {
-  return keys.Count() != 0 ? keys.Keys().front() : nullptr;
-}
-
-}  // namespace
-
+// The values are their own keys. Kinds that have others search in a way of their own.
 std::unique_ptr<FBL_BitSet> FBL_BaseField::FindRange(const void* low, bool includeLow,
                                                      const void* high, bool includeHigh) {
   FBL_SecondaryIndex* const index = GetSearchIndex();
   if (!index) return mTable ? mTable->MakeEmptySet() : std::make_unique<FBL_BitSet>(0);
-  FBL_KeyList lowKey, highKey;
-  if (low) MakeSearchKey(low, lowKey);
-  if (high) MakeSearchKey(high, highKey);
-  return index->FindRange(FirstKey(lowKey), includeLow, FirstKey(highKey), includeHigh);
+  return index->FindRange(low, includeLow, high, includeHigh);
 }
 
 std::unique_ptr<FBL_ArraySet> FBL_BaseField::FindRangeSorted(const void* low, bool includeLow,
                                                              const void* high, bool includeHigh) {
   FBL_SecondaryIndex* const index = GetSearchIndex();
   if (!index) return std::make_unique<FBL_ArraySet>();
-  FBL_KeyList lowKey, highKey;
-  if (low) MakeSearchKey(low, lowKey);
-  if (high) MakeSearchKey(high, highKey);
-  return index->FindRangeSorted(FirstKey(lowKey), includeLow, FirstKey(highKey), includeHigh);
+  return index->FindRangeSorted(low, includeLow, high, includeHigh);
+}
+
+FBL_RecordLists FBL_BaseField::FindEachValue(std::span<const void* const> values) {
+  FBL_RecordLists found(static_cast<u32>(values.size()));
+  FBL_SecondaryIndex* const index = GetSearchIndex();
+  if (!index) return found;
+  FBL_KeyList keyList;
+  for (const void* const value : values) MakeSearchKey(value, keyList);
+  const FBL_SecondaryIndex::Keys keys = keyList.Keys();
+
+  std::vector<u32> order(values.size());
+  std::iota(order.begin(), order.end(), 0);
+  const auto isLess = [&](u32 a, u32 b) { return CompareKeys(keys[a], keys[b]) < 0; };
+  if (!std::is_sorted(order.begin(), order.end(), isLess)) {
+    std::sort(order.begin(), order.end(), isLess);
+  }
+  std::vector<const void*> distinct;
+  std::vector<u32> first;  // of the values with each key
+  for (u32 i = 0; i < order.size(); ++i) {
+    if (i != 0 && !isLess(order[i - 1], order[i])) continue;
+    distinct.push_back(keys[order[i]]);
+    first.push_back(order[i]);
+  }
+  index->VisitKeys(distinct,
+                   [&](u32 n, std::span<const RecID> records) { found.Extend(first[n], records); });
+  u32 n = 0;
+  for (const u32 value : order) {
+    if (n + 1 < first.size() && first[n + 1] == value) ++n;
+    found.Share(value, first[n]);
+  }
+  return found;
 }
 
 bool FBL_BaseField::ContainsValue(u32* count) {
@@ -63,7 +83,7 @@ bool FBL_BaseField::ContainsValue(u32* count) {
   if (!index || IsNull()) return false;
   FBL_KeyList key;
   MakeSearchKey(mValue, key);
-  return key.Count() != 0 && index->ContainsValue(FirstKey(key), count);
+  return key.Count() != 0 && index->ContainsValue(key.Keys().front(), count);
 }
 
 bool FBL_BaseField::IsTaken(RecID except) {

@@ -29,6 +29,7 @@ class FBL_BinaryField : public Base {
 
   std::unique_ptr<FBL_BitSet> FindRange(const void* low, bool includeLow, const void* high,
                                         bool includeHigh) override;
+  bool HasKeyOfItsOwn(const void* /*value*/) const override { return false; }
   std::unique_ptr<FBL_ArraySet> FindRangeSorted(const void* low, bool includeLow, const void* high,
                                                 bool includeHigh) override;
   std::unique_ptr<FBL_BitSet> FindRangeByText(const FBL_String* low, bool includeLow,

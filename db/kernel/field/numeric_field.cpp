@@ -1,5 +1,6 @@
 #include "field/numeric_field.h"
 
+#include <bit>
 #include <cmath>
 
 #include "base/byte_order.h"
@@ -139,6 +140,21 @@ i32 FBL_NumericField<T>::CompareKeys(const void* a, const void* b) const {
     if (std::isnan(first) || std::isnan(second)) return std::isnan(second) - std::isnan(first);
   }
   return (first > second) - (first < second);
+}
+
+template <class T>
+u64 FBL_NumericField<T>::GetRank(const void* key) const {
+  constexpr u64 kSign = u64{1} << 63;
+  const T number = Load<T>(key);
+  if constexpr (std::is_floating_point_v<T>) {
+    if (std::isnan(number)) return 0;
+    const u64 bits = std::bit_cast<u64>(number + 0.0);  // which makes -0 the same as 0
+    return (bits & kSign) != 0 ? ~bits : bits | kSign;
+  } else if constexpr (T(-1) > T(0)) {
+    return static_cast<u64>(number);
+  } else {
+    return static_cast<u64>(static_cast<i64>(number)) ^ kSign;
+  }
 }
 
 // The index of bytes holds no keys: each has a bucket of its own.

@@ -36,10 +36,12 @@ class FBL_NumericField : public FBL_BaseField {
   std::unique_ptr<FBL_BitSet> FindRangeByText(const FBL_String* low, bool includeLow,
                                               const FBL_String* high, bool includeHigh) override;
 
+  bool HasKeyOfItsOwn(const void* /*value*/) const override { return true; }
   i32 Compare(const void* a, const void* b) const override;  // -1 when one is a NaN
   std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool unique) override;
 
   i32 CompareKeys(const void* a, const void* b) const override;  // a NaN is the smallest number
+  u64 GetRank(const void* key) const override;
   u16 GetBucketCount() const override;
   u8 GetBucket(const void* key) const override;
 

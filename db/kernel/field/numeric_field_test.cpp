@@ -1,6 +1,8 @@
 #include "field/numeric_field.h"
 
+#include <algorithm>
 #include <cmath>
+#include <functional>
 
 #include "field/field_test_support.h"
 #include "field/id_field.h"
@@ -171,6 +173,37 @@ TEST_F(NumericFieldTest, BucketsKeepTheOrderOfStoredIndexes) {
     EXPECT_EQ(field->GetBucketCount(), count);
     EXPECT_EQ(field->GetBucket(field->GetValuePointer()), bucket) << int{code} << ' ' << value;
   }
+}
+
+TEST_F(NumericFieldTest, RanksAscendWithTheKeys) {
+  const struct {
+    u8 code;
+    std::vector<const char*> ascending;
+  } cases[] = {
+      {kTypeShort, {"-32768", "-1", "0", "1", "32767"}},
+      {kTypeMedium, {"-8388608", "-1", "0", "8388607"}},
+      {kTypeUMedium, {"0", "8388608", "16777215"}},
+      {kTypeLong, {"-2147483648", "-1", "0", "2147483647"}},
+      {kTypeULong, {"0", "2147483648", "4294967295"}},
+      {kTypeLLong, {"-9000000000", "-1", "0", "9000000000"}},
+      {kTypeULLong, {"0", "9223372036854775808", "18446744073709551615"}},
+      {kTypeFloat, {"-2.5", "-1.5", "0", "0.25", "3"}},
+      {kTypeDouble, {"-1e300", "-2", "-1e-300", "0", "1e-300", "2", "1e300"}},
+  };
+  for (const auto& [code, ascending] : cases) {
+    const auto field = CreateFieldByType("Number", code);
+    std::vector<u64> ranks;
+    for (const char* const value : ascending) {
+      field->SetFromText(value);
+      ranks.push_back(field->GetRank(field->GetValuePointer()));
+    }
+    EXPECT_TRUE(std::is_sorted(ranks.begin(), ranks.end(), std::less_equal<>())) << int{code};
+  }
+  // Equal numbers are one key, and a NaN is the smallest.
+  const BF_DOUBLE field("Number", 0);
+  const double numbers[] = {0.0, -0.0, std::nan(""), -INFINITY};
+  EXPECT_EQ(field.GetRank(&numbers[0]), field.GetRank(&numbers[1]));
+  EXPECT_LT(field.GetRank(&numbers[2]), field.GetRank(&numbers[3]));
 }
 
 TEST_F(NumericFieldTest, StoresTheByteOrderOfTheDatabase) {

@@ -293,6 +293,10 @@ std::unique_ptr<FBL_BitSet> BF_STRING::FindRange(const void* low, bool includeLo
   return search.FindRange(TextOf(low), true, TextOf(low), true);
 }
 
+bool BF_STRING::HasKeyOfItsOwn(const void* value) const {
+  return !IsIndexedByWords() && TextOf(value).size() < kMaxKeyText;
+}
+
 std::unique_ptr<FBL_ArraySet> BF_STRING::FindRangeSorted(const void* low, bool includeLow,
                                                          const void* high, bool includeHigh) {
   FBL_TextSearch search = MakeSearch();
@@ -364,6 +368,10 @@ u32 BF_STRING::GetKeyLength(const void* key) const {
 
 i32 BF_STRING::CompareKeys(const void* a, const void* b) const {
   return CompareTextKeys(a, b, *mLanguage);
+}
+
+u64 BF_STRING::GetRank(const void* key) const {
+  return RankTextKey(key, *mLanguage);
 }
 
 void BF_STRING::SwapKey(void* key, bool toMachine) const {

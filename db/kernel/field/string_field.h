@@ -56,6 +56,7 @@ class BF_STRING : public FBL_BaseField {
   // texts that begin with that one; with any other choice those that equal it.
   std::unique_ptr<FBL_BitSet> FindRange(const void* low, bool includeLow, const void* high,
                                         bool includeHigh) override;
+  bool HasKeyOfItsOwn(const void* value) const override;
   std::unique_ptr<FBL_ArraySet> FindRangeSorted(const void* low, bool includeLow, const void* high,
                                                 bool includeHigh) override;
   std::unique_ptr<FBL_BitSet> FindRangeByText(const FBL_String* low, bool includeLow,
@@ -73,6 +74,7 @@ class BF_STRING : public FBL_BaseField {
   u32 GetKeyLength(const void* key) const override;
   u32 GetMaxKeyLength() const override { return 255; }
   i32 CompareKeys(const void* a, const void* b) const override;
+  u64 GetRank(const void* key) const override;
   u16 GetBucketCount() const override { return 0; }
   u8 GetBucket(const void* /*key*/) const override { return 0; }
   void SwapKey(void* key, bool toMachine) const override;

@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr size_t kMaxKeyText = 255;
-
 std::string_view TextOfKey(const void* key) {
   const char* const bytes = static_cast<const char*>(key);
   return {bytes + 1, static_cast<u8>(bytes[0])};
@@ -47,6 +45,17 @@ void AddTextKeys(std::string_view text, bool byWords, const FBL_Language& langua
 
 i32 CompareTextKeys(const void* a, const void* b, const FBL_Language& language) {
   return language.Compare(TextOfKey(a), TextOfKey(b));
+}
+
+// The first eight characters, where the order is that of their codes.
+u64 RankTextKey(const void* key, const FBL_Language& language) {
+  if (!language.IsBinary()) return 0;
+  const std::string_view text = TextOfKey(key);
+  u64 rank = 0;
+  for (u32 i = 0; i < sizeof rank; ++i) {
+    rank = rank << 8 | (i < text.size() ? static_cast<u8>(text[i]) : 0);
+  }
+  return rank;
 }
 
 void SwapTextKey(void* key, bool toMachine) {

@@ -11,12 +11,17 @@
 #include "base/language.h"
 #include "field/base_field.h"
 
+constexpr u32 kMaxKeyText = 255;
+
 // The keys of a text: one for each of its different words, or a single one. A text without words
 // has no keys by words.
 void AddTextKeys(std::string_view text, bool byWords, const FBL_Language& language,
                  FBL_KeyList& keys);
 
 i32 CompareTextKeys(const void* a, const void* b, const FBL_Language& language);
+
+// Ascends with the keys, as far as it tells them apart.
+u64 RankTextKey(const void* key, const FBL_Language& language);
 
 // For databases in the other byte order, in place.
 void SwapTextKey(void* key, bool toMachine);

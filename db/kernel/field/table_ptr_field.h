@@ -24,6 +24,7 @@ class BF_TablePTR : public BF_ULONG {
                                         bool includeHigh) override;
   std::unique_ptr<FBL_ArraySet> FindRangeSorted(const void* low, bool includeLow, const void* high,
                                                 bool includeHigh) override;
+  bool HasKeyOfItsOwn(const void* value) const override { return Load<u32>(value) != 0; }
   bool ContainsValue(u32* count) override;
   void IndexRemove(RecID record, bool clearSortEntry) override;
 

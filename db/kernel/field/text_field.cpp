@@ -296,6 +296,10 @@ i32 BF_TEXT::CompareKeys(const void* a, const void* b) const {
   return CompareTextKeys(a, b, *mLanguage);
 }
 
+u64 BF_TEXT::GetRank(const void* key) const {
+  return RankTextKey(key, *mLanguage);
+}
+
 void BF_TEXT::SwapKey(void* key, bool toMachine) const {
   SwapTextKey(key, toMachine);
 }

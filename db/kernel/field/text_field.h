@@ -59,6 +59,7 @@ class BF_TEXT : public BF_BLOB {
   u32 GetKeyLength(const void* key) const override;
   u32 GetMaxKeyLength() const override { return 255; }
   i32 CompareKeys(const void* a, const void* b) const override;
+  u64 GetRank(const void* key) const override;
   u16 GetBucketCount() const override { return 0; }
   u8 GetBucket(const void* /*key*/) const override { return 0; }
   void SwapKey(void* key, bool toMachine) const override;

@@ -13,6 +13,7 @@
 // before.
 #include "index/counted_page.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "base/error.h"
@@ -179,6 +180,27 @@ bool FBL_CountedPage::Insert(FBL_PhysicalPage& page, const Place& place,
   page.Set<u16>(kRecordCountOffset, records + 1);
   page.MarkDirty();
   return true;
+}
+
+u32 FBL_CountedPage::Append(FBL_PhysicalPage& page, const void* key,
+                            std::span<const RecID> records) {
+  const u32 keyLength = KeyLength(key);
+  const u32 entrySize = keyLength + kCountSize;
+  const u32 free = FreeSpace(page);
+  if (free < entrySize + sizeof(RecID)) return 0;
+  const u32 added = std::min<u32>((free - entrySize) / sizeof(RecID), records.size());
+
+  const u32 offset = EntriesEnd(page);
+  StoreKey(page.Data() + offset, key, keyLength);
+  page.Set<u32>(offset + keyLength, added);
+  page.Set<u16>(kKeyCountOffset, EntryCount(page) + 1);
+  SetEntries(page, offset, offset + entrySize);
+
+  const u32 slot = RecordCount(page);
+  for (u32 i = 0; i < added; ++i) page.Set<u32>(SlotOffset(page, slot + i), records[i]);
+  page.Set<u16>(kRecordCountOffset, slot + added);
+  page.MarkDirty();
+  return added;
 }
 
 void FBL_CountedPage::Remove(FBL_PhysicalPage& page, const Place& place) {

@@ -171,6 +171,31 @@ bool FBL_IndexPages::Insert(const FBL_IndexItem& item) {
   return true;
 }
 
+void FBL_IndexPages::Append(const void* key, std::span<const RecID> records) {
+  if (mIsUnique && records.size() > 1) throw xFBL_FieldIsUnique();
+  const u8 bucket = BucketOf(key);
+  const bool isNew = mDirectory.IsEmpty(bucket);
+  u32 page = mFile.PageCount();
+  if (isNew ? mDirectory.FirstPage(bucket) != page + 1 : mDirectory.LastPage(bucket) != page) {
+    for (const RecID record : records) Insert({key, record});
+    return;
+  }
+
+  // Formats with groups have a key's records on one page where they fit.
+  const bool hasGroups = mFormat->HasGroups();
+  const u32 size = mField->GetKeyLength(key) + sizeof(u32) + records.size() * sizeof(RecID);
+  bool needsPage =
+      isNew || (hasGroups && (IsInGroup(page) || mFormat->FreeSpace(mFile.GetPage(page)) < size));
+  for (size_t done = 0; done < records.size(); needsPage = true) {
+    if (needsPage) AddPage(bucket, ++page);
+    if (hasGroups && done != 0) JoinGroup(page);
+    FBL_PhysicalPage held = mFile.GetPage(page);
+    done += mFormat->Append(held, key, records.subspan(done));
+  }
+  mLastPage = page;
+  ChangeBucketTotal(bucket, static_cast<i32>(records.size()));
+}
+
 // Returns the page to try next.
 u32 FBL_IndexPages::MakeRoom(u8 bucket, u32 page, const FBL_LogicalPage::Place& place,
                              const FBL_IndexItem& item) {

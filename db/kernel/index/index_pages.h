@@ -32,6 +32,10 @@ class FBL_IndexPages {
   // index has.
   bool Insert(const FBL_IndexItem& item);
 
+  // While an index is built: a key behind all others, or one whose bucket is out of their order,
+  // and its ascending records.
+  void Append(const void* key, std::span<const RecID> records);
+
   // False when the key doesn't have the record; 370 where only damage explains that.
   bool Remove(const FBL_IndexItem& item);
 

@@ -30,6 +30,8 @@ constexpr u32 kGroupMember = 0x80000000;
 constexpr u32 kGroupBits = kGroupStart | kGroupMember;
 
 constexpr u32 kMaxPageSize = 65536;
+constexpr u32 kPiece = 32 * 1024;
+constexpr u32 kSmallPiece = 4 * 1024;
 constexpr u32 kMaxInventoryPages = 65535;
 
 }  // namespace
@@ -95,9 +97,15 @@ u32 FBL_PageFile::GetClusterSize(u64 offset) {
   return FBL_EmbededFile::GetClusterSize(offset);
 }
 
-// Reading ahead begins behind the inventory.
+// Reading ahead begins behind the inventory. Without it, pages are read in pieces all the same: a
+// file that fits into the cache will be there as a whole before long, and of a larger one it costs
+// no more to take what the operating system reads at once.
 void FBL_PageFile::GetPrefetchRange(u64& start, u64& end, u32& unit) {
   FBL_EmbededFile::GetPrefetchRange(start, end, unit);
+  if (end == 0) {
+    end = mLength;
+    unit = mLength <= GetCache().Capacity() ? kPiece : kSmallPiece;
+  }
   start = std::max(start, OffsetOf(mInventoryPages + 1));
 }
 

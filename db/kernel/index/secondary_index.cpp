@@ -377,35 +377,15 @@ std::unique_ptr<FBL_ArraySet> FBL_SecondaryIndex::FindByKeySet(FBL_ArraySet& key
   const FBL_OpenedFile opened(*this);
   if (PageCount() == 0 || mKind == Kind::kByte) return nullptr;
   keys.Sort();
-  const std::span<const RecID> wanted = keys.Items();
-  auto found = std::make_unique<FBL_ArraySet>();
-
-  // Both are ascending: page after page as long as each has something, else by a new search.
-  size_t next = 0;
-  bool goesOn = true;
-  while (goesOn && next < wanted.size()) {
-    goesOn = false;
-    const size_t searched = next;
-    bool isFirstPage = true;
-    const Range range = FindBounds(&wanted[next], true, nullptr, false);
-    mPages.Walk(range.from, range.end, [&](const FBL_PageRuns& runs, bool) {
-      if (!isFirstPage && Load<u32>(runs.runs.back().key) < wanted[next]) {
-        goesOn = true;
-        return false;
-      }
-      isFirstPage = false;
-      const RecID* records = runs.records.data();
-      for (const FBL_PageRuns::Run& run : runs.runs) {
-        const u32 key = Load<u32>(run.key);
-        while (next < wanted.size() && wanted[next] < key) ++next;
-        if (next == wanted.size()) return false;
-        if (wanted[next] == key) found->AppendItems(records, run.count);
-        records += run.count;
-      }
-      return true;
-    });
-    if (next == searched) ++next;  // only damaged pages don't lead on
+  std::vector<const void*> wanted;
+  wanted.reserve(keys.Count());
+  for (const RecID& key : keys.Items()) {
+    if (wanted.empty() || Load<u32>(wanted.back()) != key) wanted.push_back(&key);
   }
+  auto found = std::make_unique<FBL_ArraySet>();
+  VisitKeys(wanted, [&](u32, std::span<const RecID> records) {
+    found->AppendItems(records.data(), static_cast<u32>(records.size()));
+  });
   return found;
 }
 

@@ -24,6 +24,10 @@ class FBL_IndexedField {
   virtual u32 GetMaxKeyLength() const = 0;
   virtual i32 CompareKeys(const void* a, const void* b) const = 0;  // negative, 0 or positive
 
+  // A number that ascends with the keys, for sorting many of them. Equal keys have the same one;
+  // different ones may share it.
+  virtual u64 GetRank(const void* /*key*/) const { return 0; }
+
   // The index is cut into buckets by a byte that ascends with the keys; 0 buckets: it is not.
   virtual u16 GetBucketCount() const = 0;
   virtual u8 GetBucket(const void* key) const = 0;
@@ -137,6 +141,12 @@ class FBL_SecondaryIndex : public FBL_PageFile {
         &visit);
   }
 
+  // For each of these keys, which ascend without equal ones: visit(n, records) with those that have
+  // key n, ascending, if there are any; a key with very many comes in several calls. Where many
+  // keys lie close together one walk finds them all.
+  template <class F>
+  void VisitKeys(Keys keys, F&& visit);
+
   // For keys that are record numbers of another table: the records whose key is in the set (which
   // gets sorted), in key order.
   std::unique_ptr<FBL_ArraySet> FindByKeySet(FBL_ArraySet& keys);
@@ -182,6 +192,39 @@ class FBL_SecondaryIndex : public FBL_PageFile {
   bool mIsUnique;
 };
 
+template <class F>
+void FBL_SecondaryIndex::VisitKeys(Keys keys, F&& visit) {
+  const FBL_OpenedFile opened(*this);
+  RebuildWhenWronglyEmpty();
+  size_t next = 0;
+  bool goesOn = true;
+  while (goesOn && next < keys.size()) {
+    goesOn = false;
+    const size_t searched = next;
+    bool isFirstPage = true;
+    const Range range = FindBounds(keys[next], true, nullptr, false);
+    mPages.Walk(range.from, range.end, [&](const FBL_PageRuns& runs, bool) {
+      if (!isFirstPage && mField->CompareKeys(runs.runs.back().key, keys[next]) < 0) {
+        goesOn = true;  // by a new search
+        return false;
+      }
+      isFirstPage = false;
+      const RecID* records = runs.records.data();
+      for (const FBL_PageRuns::Run& run : runs.runs) {
+        i32 order = 1;
+        while (next < keys.size() && (order = mField->CompareKeys(run.key, keys[next])) > 0) ++next;
+        if (next == keys.size()) return false;
+        if (order == 0 && run.count != 0) {
+          visit(static_cast<u32>(next), std::span<const RecID>(records, run.count));
+        }
+        records += run.count;
+      }
+      return true;
+    });
+    if (next == searched) ++next;  // only damaged pages don't lead on
+  }
+}
+
 // Sorts the keys of a whole table in memory, batch by batch, and enters them into the index that is
 // being built in key order.
 class FBL_FieldSorter {
@@ -196,11 +239,14 @@ class FBL_FieldSorter {
 
  private:
   struct Entry {
-    const u8* key;
+    u64 rank;
     RecID record;
+    u32 key;  // its place in the chunks
   };
 
-  const u8* KeepKey(const void* key);
+  u32 KeepKey(const void* key);
+  const u8* KeyOf(const Entry& entry) const;
+  void Sort();
 
   FBL_SecondaryIndex& mIndex;
   FBL_Task& mTask;

@@ -225,6 +225,7 @@ TEST_P(RandomIndexTest, AgreesWithAModel) {
       RemoveMany(low, low + random() % (run.values / 3 + 1), 2 + random() % 20);
     }
     if (step % run.records == run.records - 1) index->Defragment();
+    if (step == steps / 3) index->Rebuild();
     if (step % 4 == 0) CheckValue(random() % run.values);
     if (step % (steps / 25) != 0) continue;
     const u32 a = random() % run.values;
@@ -242,7 +243,7 @@ TEST_P(RandomIndexTest, AgreesWithAModel) {
     ASSERT_EQ(index->GetKeyCount(), field->values.size());
     if (HasFailure()) return;
   }
-  EXPECT_LE(field->builds, 1u);  // everything since came by insertions
+  EXPECT_LE(field->builds, 2u);  // everything else came by insertions
 }
 
 INSTANTIATE_TEST_SUITE_P(

@@ -100,6 +100,17 @@ u32 FBL_UniquePage::RemoveRecords(FBL_PhysicalPage& page, const FBL_BitSet& reco
   return count - kept;
 }
 
+u32 FBL_UniquePage::Append(FBL_PhysicalPage& page, const void* key,
+                           std::span<const RecID> records) {
+  if (FreeSpace(page) < mEntrySize) return 0;
+  const u32 count = EntryCount(page);
+  StoreKey(page.Data() + OffsetOf(count), key, mKeySize);
+  page.Set<u32>(OffsetOf(count) + mKeySize, records.front());
+  page.Set<u32>(0, count + 1);
+  page.MarkDirty();
+  return 1;
+}
+
 void FBL_UniquePage::Split(FBL_PhysicalPage& page, FBL_PhysicalPage& upper) {
   MoveTail(page, EntryCount(page) / 2, upper);
 }

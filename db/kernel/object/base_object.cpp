@@ -22,6 +22,7 @@ OBL_BaseObject::OBL_BaseObject(OBL_DataBase& database, const char* name, i32 num
     parent->mChildren.Append(this);
   }
   (number < 0 ? database.GetTempBaseObjects() : database.GetBaseObjects()).Append(this);
+  database.OnStructureChanged();
 }
 
 OBL_BaseObject::~OBL_BaseObject() {
@@ -35,6 +36,7 @@ OBL_BaseObject::~OBL_BaseObject() {
   FBL_Array<OBL_BaseObject*>& objects =
       mNumber < 0 ? mDataBase.GetTempBaseObjects() : mDataBase.GetBaseObjects();
   objects.Remove(objects.IndexOf(this));
+  mDataBase.OnStructureChanged();
 }
 
 OBL_BaseObject* OBL_BaseObject::New(OBL_DataBase& database, const char* name,

@@ -11,6 +11,7 @@
 #include "object/base_object.h"
 #include "object/object_database.h"
 #include "object/object_pointer.h"
+#include "platform/ascii.h"
 
 namespace {
 
@@ -65,9 +66,9 @@ FBL_BaseField* OBL_BaseObject::GetField(u16 index) const {
 FBL_BaseField* OBL_BaseObject::FindField(const char* name) const {
   if (!name) return nullptr;
   FBL_BaseField* const recID = mOwnTable ? mOwnTable->GetRecIDField() : nullptr;
-  if (recID && CompareNoCaseUpTo(recID->GetName(), name) == 0) return recID;
+  if (recID && platform::EqualIgnoringCase(recID->GetName(), name)) return recID;
   for (FBL_BaseField* const field : mFields) {
-    if (CompareNoCaseUpTo(field->GetName(), name) == 0) return field;
+    if (platform::EqualIgnoringCase(field->GetName(), name)) return field;
   }
   return nullptr;
 }
@@ -258,6 +259,7 @@ void OBL_BaseObject::DropMethodIndexes(std::vector<FBL_BaseField*> changed, bool
 }
 
 void OBL_BaseObject::RecompileMethodFields() {
+  mDataBase.OnStructureChanged();
   for (FBL_BaseField* const field : mFields) {
     if (!field->IsMethod()) continue;
     try {

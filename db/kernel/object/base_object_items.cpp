@@ -60,6 +60,7 @@ RecID OBL_BaseObject::StoreItems() {
 void OBL_BaseObject::SetName(const char* name) {
   if (!name || mName == name) return;
   mName = name;
+  mDataBase.OnStructureChanged();
   FBL_ItemTable* const items = GetItems();
   if (!items || mItemRow == 0 || mDataBase.IsReadOnly()) return;
   items->SetValue(mItemRow, kItemObjectName, name);

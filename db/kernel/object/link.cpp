@@ -68,6 +68,11 @@ bool OBL_Link::AreLinked(const OBL_BaseObject* a, const OBL_BaseObject* b) const
   return FindBranch(b, a == b ? branch + 1 : 1) != 0;
 }
 
+void OBL_Link::VisitLinked(u16 fromBranch, std::span<const RecID> records,
+                           const PartnerVisitor& visit) {
+  for (const RecID record : records) visit(LinkedRecords(fromBranch, record)->Items());
+}
+
 // ---- Deleted records
 
 void OBL_Link::OnDeleteRecord(OBL_BaseObject* table, RecID record) {

@@ -1,6 +1,7 @@
 // What joins records of base objects: pointer fields and relations.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "base/string.h"
@@ -53,6 +54,10 @@ class OBL_Link {
   virtual void BeginLinkLookup(u16 fromBranch) = 0;
   virtual std::unique_ptr<FBL_ArraySet> LinkedRecords(u16 fromBranch, RecID record) = 0;
   virtual void EndLinkLookup() = 0;
+  // The same for many records: calls visit for each, in their order.
+  using PartnerVisitor = std::function<void(std::span<const RecID> partners)>;
+  virtual void VisitLinked(u16 fromBranch, std::span<const RecID> records,
+                           const PartnerVisitor& visit);
   virtual u32 CountLinked(u16 fromBranch, RecID record) = 0;
   // The records of the other branch that are linked with any record of this one.
   virtual std::unique_ptr<FBL_BitSet> LinkedRecordSet(u16 fromBranch) = 0;

@@ -5,6 +5,7 @@
 #include "base/error.h"
 #include "field/field_factory.h"
 #include "object/object_pointer.h"
+#include "platform/ascii.h"
 #include "platform/os_file.h"
 
 OBL_DataBase* CurrentDataBase = nullptr;
@@ -75,7 +76,7 @@ void OBL_DataBase::ReleaseObjects() {
 OBL_BaseObject* OBL_DataBase::FindBaseObject(const char* name) const {
   if (!name) return nullptr;
   for (OBL_BaseObject* const object : mBaseObjects) {
-    if (CompareNoCaseUpTo(object->GetName(), name) == 0) return object;
+    if (platform::EqualIgnoringCase(object->GetName(), name)) return object;
   }
   return nullptr;
 }

@@ -287,6 +287,16 @@ std::unique_ptr<FBL_ArraySet> F_ObjectPTR::LinkedRecords(u16 fromBranch, RecID r
   return linked;
 }
 
+void F_ObjectPTR::VisitLinked(u16 fromBranch, std::span<const RecID> records,
+                              const PartnerVisitor& visit) {
+  const bool hasNone = std::find(records.begin(), records.end(), 0) != records.end();
+  if (fromBranch == 1 || hasNone) return OBL_Link::VisitLinked(fromBranch, records, visit);
+  std::vector<const void*> values;
+  for (const RecID& record : records) values.push_back(&record);
+  const FBL_RecordLists pointing = FindEachValue(values);
+  for (u32 i = 0; i < records.size(); ++i) visit(pointing[i]);
+}
+
 u32 F_ObjectPTR::CountLinked(u16 fromBranch, RecID record) {
   return LinkedRecords(fromBranch, record)->Count();
 }

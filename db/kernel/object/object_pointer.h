@@ -48,6 +48,8 @@ class F_ObjectPTR : public BF_TablePTR, public OBL_Link {
   void BeginLinkLookup(u16 fromBranch) override;
   std::unique_ptr<FBL_ArraySet> LinkedRecords(u16 fromBranch, RecID record) override;
   void EndLinkLookup() override;
+  void VisitLinked(u16 fromBranch, std::span<const RecID> records,
+                   const PartnerVisitor& visit) override;
   u32 CountLinked(u16 fromBranch, RecID record) override;
   std::unique_ptr<FBL_BitSet> LinkedRecordSet(u16 fromBranch) override;
 

@@ -20,13 +20,15 @@ FBL_BitSetFile::FBL_BitSetFile(FBL_DataFile& container, FBL_FileId id, u16 heade
 
 void FBL_BitSetFile::ResetState() {
   FBL_EmbededFile::ResetState();
-  mByteIndex = kNoByte;
+  ++mClearings;
+  mPieceSize = 0;
   mFullBytes = 0;
 }
 
 void FBL_BitSetFile::SetLength(u64 length) {
+  ++mClearings;
   FBL_EmbededFile::SetLength(length);
-  mByteIndex = kNoByte;
+  mPieceSize = 0;
   mFullBytes = std::min(mFullBytes, StoredBytes());
 }
 
@@ -46,22 +48,27 @@ void FBL_BitSetFile::WriteMap(u32 index, const void* bytes, u32 count) {
 }
 
 u8 FBL_BitSetFile::LoadByte(u32 index) {
-  if (index != mByteIndex) {
-    mByteIndex = kNoByte;
-    ReadMap(index, &mByte, 1);
-    mByteIndex = index;
+  if (!HasByte(index)) {
+    mPieceSize = 0;
+    const u32 start = index - index % kPieceSize;
+    const u32 stored = StoredBytes();
+    const u32 size = stored > index ? std::min(stored - start, kPieceSize) : index - start + 1;
+    ReadMap(start, mPiece, size);
+    mPieceStart = start;
+    mPieceSize = size;
   }
-  return mByte;
+  return mPiece[index - mPieceStart];
 }
 
 bool FBL_BitSetFile::GetBit(RecID record) {
   const u32 index = (record - 1) / 8;
-  return record != 0 && (index == mByteIndex || index < StoredBytes()) &&
+  return record != 0 && (HasByte(index) || index < StoredBytes()) &&
          (LoadByte(index) >> (record - 1) % 8 & 1) != 0;
 }
 
 void FBL_BitSetFile::SetBit(RecID record, bool value) {
   if (record == 0) return;
+  if (!value) ++mClearings;
   const u32 stored = StoredBytes();
   const u32 needed = record / 8 + 1;  // the length that tables check their files for
   if (stored < needed) {
@@ -77,7 +84,7 @@ void FBL_BitSetFile::SetBit(RecID record, bool value) {
   const u8 changed = value ? old | bit : old & ~bit;
   if (changed == old) return;
   WriteMap(index, &changed, 1);
-  mByte = changed;
+  mPiece[index - mPieceStart] = changed;
   if (!value) mFullBytes = std::min(mFullBytes, index);
 }
 
@@ -153,7 +160,7 @@ void FBL_BitSetFile::SetBitCount(u32 count) {
     const u8 cleared = last & ((1 << used) - 1);
     if (cleared != last) {
       WriteMap(bytes - 1, &cleared, 1);
-      mByte = cleared;
+      mPiece[bytes - 1 - mPieceStart] = cleared;
     }
   }
   opened.Close();

@@ -21,6 +21,9 @@ class FBL_BitSetFile : public FBL_EmbededFile {
   bool GetBit(RecID record);              // false beyond the stored map
   void SetBit(RecID record, bool value);  // grows the map when needed; nothing for record 0
 
+  // As long as it stays the same, no bit that was set has been cleared.
+  u32 GetClearings() const { return mClearings; }
+
   RecID FirstItem();
   RecID LastItem();
   RecID NextItem(RecID after);
@@ -36,11 +39,15 @@ class FBL_BitSetFile : public FBL_EmbededFile {
   u8 LoadByte(u32 index);
   RecID ScanUp(RecID from, u8 skip);
 
-  static constexpr u32 kNoByte = 0xFFFFFFFF;
+  static constexpr u32 kPieceSize = 256;
+
+  bool HasByte(u32 index) const { return index - mPieceStart < mPieceSize; }
 
   u16 mHeaderSize;
-  u8 mByte = 0;  // the byte of the map at mByteIndex: neighbouring records are asked in turn
-  u32 mByteIndex = kNoByte;
+  u8 mPiece[kPieceSize];  // of the map: neighbouring records are asked in turn
+  u32 mPieceStart = 0;
+  u32 mPieceSize = 0;  // 0: none is known
+  u32 mClearings = 0;
   u32 mFullBytes = 0;  // so many at the start have no clear bit
 };
 

@@ -38,6 +38,34 @@ class FBL_Set {
   virtual std::unique_ptr<FBL_SetIterator> CreateIterator() const = 0;
 };
 
+// Several lists of records in one piece of memory. Lists may share their records.
+class FBL_RecordLists {
+ public:
+  explicit FBL_RecordLists(u32 count) : mLists(count) {}  // empty ones
+
+  // Valid until the next Extend.
+  std::span<const RecID> operator[](u32 n) const {
+    return {mRecords.data() + mLists[n].start, mLists[n].count};
+  }
+
+  // Adds records to a list, which must be new or the one that was extended last.
+  void Extend(u32 n, std::span<const RecID> records) {
+    List& list = mLists[n];
+    if (list.count == 0) list.start = mRecords.size();
+    list.count += static_cast<u32>(records.size());
+    mRecords.insert(mRecords.end(), records.begin(), records.end());
+  }
+  void Share(u32 n, u32 other) { mLists[n] = mLists[other]; }
+
+ private:
+  struct List {
+    size_t start = 0;
+    u32 count = 0;
+  };
+  std::vector<RecID> mRecords;
+  std::vector<List> mLists;
+};
+
 class FBL_ArraySet;
 
 // Records of the universe 1..BitCount(). Few members are kept as a list, so that a small result

@@ -6,6 +6,7 @@
 #include "query/cursor_table_indirect.h"
 #include "query/cursor_table_tmp.h"
 #include "query/parser.h"
+#include "query/select_lexer.h"
 
 OBL_Cursor::OBL_Cursor(OBL_DataBase& database) : mDataBase(database) {
   database.GetCursors().Append(this);
@@ -18,11 +19,13 @@ OBL_Cursor::~OBL_Cursor() {
 
 i32 OBL_Cursor::Prepare(const char* sql) {
   mTable = nullptr;
+  mValues.clear();
   mStatement = nullptr;
   mParseError = kErrorNone;
   mSQL = FBL_String(sql);
   try {
     mStatement = ParseSelect(mDataBase, mSQL);
+    mStructureVersion = mDataBase.GetStructureVersion();
   } catch (const xFBL_Exception& failure) {
     mParseError = failure.GetCode();
   }
@@ -45,6 +48,69 @@ i32 OBL_Cursor::Open() {
     mErrorCode = failure.GetCode();
   }
   return mErrorCode;
+}
+
+// ---- The same statement with other values
+
+namespace {
+
+// In the order of the text.
+void CollectValues(SQL_Where& where, std::vector<SQL_Where*>& values) {
+  if (where.valuePlace.end != 0) values.push_back(&where);
+  for (SQL_Where& operand : where.operands) CollectValues(operand, values);
+}
+
+}  // namespace
+
+bool OBL_Cursor::Rest() {
+  if (mErrorCode != 0 || !mTable || !mTable->Rest()) return false;
+  if (mStructureVersion != mDataBase.GetStructureVersion()) return false;
+  if (mValues.empty() && mStatement->where) CollectValues(*mStatement->where, mValues);
+  return true;
+}
+
+// Between the values the texts must be the same, byte by byte.
+bool OBL_Cursor::TakeValues(const char* sql) {
+  const std::string_view known = mSQL;
+  const std::string_view text = sql;
+  SQL_Lexer lexer(text);
+  std::vector<SQL_TextPlace> places;
+  places.reserve(mValues.size());
+  u32 knownEnd = 0;
+  u32 end = 0;
+  for (const SQL_Where* const where : mValues) {
+    const std::string_view between = known.substr(knownEnd, where->valuePlace.start - knownEnd);
+    if (!text.substr(end).starts_with(between)) return false;
+    lexer.GoTo(text.data() + end + between.size());
+    if (lexer.Next() != SQL_Token::kText || !lexer.IsLiteral()) return false;
+    places.push_back(lexer.GetPlace());
+    if (places.back().start != end + between.size()) return false;
+    end = places.back().end;
+    knownEnd = where->valuePlace.end;
+  }
+  if (text.substr(end) != known.substr(knownEnd)) return false;
+
+  for (u32 i = 0; i < places.size(); ++i) {
+    lexer.GoTo(text.data() + places[i].start);
+    lexer.Next();
+    mValues[i]->condition.value = lexer.GetText();
+    mValues[i]->valuePlace = places[i];
+  }
+  mSQL.Assign(text);
+  return true;
+}
+
+bool OBL_Cursor::Resume(const char* sql) {
+  if (mStructureVersion != mDataBase.GetStructureVersion() || !TakeValues(sql)) return false;
+  CurrentDataBase = &mDataBase;
+  try {
+    mTable->Prepare(*mStatement);
+    mTable->First();
+    return true;
+  } catch (const xFBL_Exception&) {
+    mTable->Rest();
+    return false;
+  }
 }
 
 bool OBL_Cursor::Reads(const OBL_BaseObject& table) const {

@@ -23,6 +23,13 @@ class OBL_Cursor : public OBL_I_Table, public OBL_DependentObject {
   i32 Prepare(const char* sql);  // parses; returns the error word
   i32 Open();                    // finds the rows and goes to the first; returns the error word
 
+  // A statement that only compares with other values needn't be prepared anew. After Rest the
+  // cursor has no rows and waits; false: it is of no further use. Resume runs the statement with
+  // the values of this text. False, and it goes on waiting: the text says something else, or it
+  // fails.
+  bool Rest();
+  bool Resume(const char* sql);
+
   OBL_DataBase& GetDataBase() const { return mDataBase; }
   const FBL_String& GetSQL() const { return mSQL; }  // as it was given
   i32 GetErrorCode() const { return mErrorCode; }
@@ -55,11 +62,14 @@ class OBL_Cursor : public OBL_I_Table, public OBL_DependentObject {
 
  private:
   bool MayChange();
+  bool TakeValues(const char* sql);
 
   OBL_DataBase& mDataBase;
   FBL_String mSQL;
   i32 mErrorCode = 0;
   i32 mParseError = kErrorExpectedSelect;     // until Prepare
   std::unique_ptr<SQL_Statement> mStatement;  // null until Prepare succeeds
+  u32 mStructureVersion = 0;                  // of the database when it was prepared
+  std::vector<SQL_Where*> mValues;  // of the resting statement: those with a value's place
   std::unique_ptr<OBL_CursorTable_Base> mTable;
 };

@@ -14,6 +14,10 @@ class OBL_CursorTable_Base : public OBL_I_Table {
   // Finds or computes the rows. The statement must live as long as the table.
   virtual void Prepare(const SQL_Statement& statement) = 0;
 
+  // Lets go of the rows until it is prepared again, for the same statement with other values. False
+  // for a table that can't be.
+  virtual bool Rest() { return false; }
+
   bool First() override;
   bool Last() override;
   bool Next() override;

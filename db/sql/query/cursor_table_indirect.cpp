@@ -33,23 +33,14 @@ void DiscardValues(OBL_BaseObject& object) {
 // ---- Finding the rows
 
 void OBL_CursorTable_Indirect::Prepare(const SQL_Statement& statement) {
-  std::vector<u32> entries;
-  for (const SQL_SelectExpr& item : statement.select) entries.push_back(item.entry);
-  std::sort(entries.begin(), entries.end());
-  entries.erase(std::unique(entries.begin(), entries.end()), entries.end());
+  if (mColumns.empty()) MakeColumns(statement);
+  const std::vector<SQL_SortKey> order = MakeOrder(statement);
 
-  for (const u32 entry : entries) mObjects.push_back(statement.objects[entry].object);
-  for (const SQL_SelectExpr& item : statement.select) {
-    const auto place = std::lower_bound(entries.begin(), entries.end(), item.entry);
-    const u32 entry = static_cast<u32>(place - entries.begin());
-    mColumns.push_back({SQL_FieldView(*mObjects[entry], *item.field), entry});
-  }
-  const std::vector<SQL_SortKey> order = MakeOrder(statement, entries);
-
-  auto rows = FindRows(mDataBase, statement, entries);
+  auto rows = FindRows(mDataBase, statement, mEntries);
   if (statement.isDistinct) KeepDistinctRows(*rows, MakeDistinctKeys());
   if (!order.empty()) rows->Sort(order);
   mRows = std::move(rows);
+  for (Column& column : mColumns) column.field.ExpectRecords();
 
   mIsJoined = statement.objects.size() > 1;
   mIsReadOnly = mObjects.size() > 1 &&
@@ -57,13 +48,48 @@ void OBL_CursorTable_Indirect::Prepare(const SQL_Statement& statement) {
                             [](const SQL_LInfo& info) { return info.link->HasManyBranch(); });
 }
 
-std::vector<SQL_SortKey> OBL_CursorTable_Indirect::MakeOrder(
-    const SQL_Statement& statement, const std::vector<u32>& entries) const {
+void OBL_CursorTable_Indirect::MakeColumns(const SQL_Statement& statement) {
+  for (const SQL_SelectExpr& item : statement.select) mEntries.push_back(item.entry);
+  std::sort(mEntries.begin(), mEntries.end());
+  mEntries.erase(std::unique(mEntries.begin(), mEntries.end()), mEntries.end());
+
+  for (const u32 entry : mEntries) mObjects.push_back(statement.objects[entry].object);
+  mColumns.reserve(statement.select.size());
+  for (const SQL_SelectExpr& item : statement.select) {
+    const auto place = std::lower_bound(mEntries.begin(), mEntries.end(), item.entry);
+    const u32 entry = static_cast<u32>(place - mEntries.begin());
+    mColumns.push_back({SQL_FieldView(*mObjects[entry], *item.field), entry});
+  }
+}
+
+// Joins depend on more than names, and fields of some kinds keep more than a value.
+bool OBL_CursorTable_Indirect::Rest() {
+  const auto keepsMore = [](const Column& column) {
+    const FBL_BaseField& field = column.field.Get();
+    switch (field.GetTypeCode()) {
+      case kTypeText:
+      case kTypeBLOB:
+      case kTypePicture:
+      case kTypeObjectPtr:
+      case kTypeTablePtr:
+        return true;
+      default:
+        return field.IsMethod();
+    }
+  };
+  if (mIsJoined || std::any_of(mColumns.begin(), mColumns.end(), keepsMore)) return false;
+  mRows->Clear();
+  mPosition = 0;
+  for (Column& column : mColumns) column.field.Reset();
+  return true;
+}
+
+std::vector<SQL_SortKey> OBL_CursorTable_Indirect::MakeOrder(const SQL_Statement& statement) const {
   std::vector<SQL_SortKey> order;
   for (const SQL_OrderKey& key : statement.orderBy) {
-    const auto place = std::find(entries.begin(), entries.end(), key.entry);
-    if (place == entries.end()) throw xFBL_Exception(kErrorOrderByNotSelected);
-    const u32 entry = static_cast<u32>(place - entries.begin());
+    const auto place = std::find(mEntries.begin(), mEntries.end(), key.entry);
+    if (place == mEntries.end()) throw xFBL_Exception(kErrorOrderByNotSelected);
+    const u32 entry = static_cast<u32>(place - mEntries.begin());
     order.push_back({entry, key.field, mObjects[entry], key.isAscending});
   }
   return order;

@@ -18,6 +18,8 @@ class OBL_CursorTable_Indirect : public OBL_CursorTable_Base {
 
   void Prepare(const SQL_Statement& statement) override;  // 640: ORDER BY a table without a column
 
+  bool Rest() override;
+
   u16 GetFieldCount() const override;
   FBL_BaseField* GetField(u16 column) const override;
   u32 GetRecordCount() const override;
@@ -37,6 +39,8 @@ class OBL_CursorTable_Indirect : public OBL_CursorTable_Base {
   void LoadCurrent() override;
 
  private:
+  void MakeColumns(const SQL_Statement& statement);
+
   struct Column {
     SQL_FieldView field;
     u32 entry;  // of the rows
@@ -45,8 +49,7 @@ class OBL_CursorTable_Indirect : public OBL_CursorTable_Base {
   };
   using Tuple = std::vector<RecID>;
 
-  std::vector<SQL_SortKey> MakeOrder(const SQL_Statement& statement,
-                                     const std::vector<u32>& entries) const;
+  std::vector<SQL_SortKey> MakeOrder(const SQL_Statement& statement) const;
   std::vector<SQL_SortKey> MakeDistinctKeys() const;
 
   bool MayEdit() const { return !mIsReadOnly && mPosition != 0; }
@@ -57,6 +60,7 @@ class OBL_CursorTable_Indirect : public OBL_CursorTable_Base {
   void CopyToTable(u32 entry, bool changedOnly);
   void RemoveCurrentRow();
 
+  std::vector<u32> mEntries;              // of FROM, by entry of the rows
   std::vector<OBL_BaseObject*> mObjects;  // by entry of the rows
   std::vector<Column> mColumns;
   std::unique_ptr<OBL_JoinSet_Ram> mRows = std::make_unique<OBL_JoinSet_Ram>(1);

@@ -38,6 +38,73 @@ TEST_F(CursorTest, RunsStatements) {
   EXPECT_EQ(Rows(Table("t")), std::vector<std::string>(4, "7 x"));
 }
 
+// Of two texts with the same answer, one is prepared and the other one takes its place.
+TEST_F(CursorTest, GoesOnWithOtherValues) {
+  const struct {
+    const char* text;
+    const char* next;
+    bool canResume;
+    std::vector<std::string> rows;
+  } cases[] = {
+      {"SELECT a FROM t WHERE a = 3", "SELECT a FROM t WHERE a = 21", true, {}},
+      {"SELECT a FROM t WHERE a = 3", "SELECT a FROM t WHERE a = '2'", true, {"2"}},
+      {"SELECT a FROM t WHERE a = 3", "SELECT a FROM t WHERE a = b", false, {}},
+      {"SELECT a FROM t WHERE a = 3", "SELECT a FROM t WHERE a = 1 OR a = 2", false, {}},
+      {"SELECT a FROM t WHERE a = 3", "SELECT a FROM t WHERE a = 3", true, {"3"}},
+      {"SELECT a FROM t WHERE a = 3", "SELECT a FROM t WHERE a = ", false, {}},
+      {"SELECT a FROM t WHERE a = 3", "SELECT b FROM t WHERE a = 3", false, {}},
+      {"SELECT a FROM t", "SELECT a FROM t", true, {"3", "1", "2"}},
+      {"SELECT a FROM t ORDER BY 1", "SELECT a FROM t ORDER BY 2", false, {}},
+      {"SELECT a FROM t WHERE a > 1 AND (NOT a=7 OR b like 'y') ORDER BY a DESC",
+       "SELECT a FROM t WHERE a > 0 AND (NOT a=\"3\" OR b like 'it\\'s') ORDER BY a DESC",
+       true,
+       {"2", "1"}},
+      {"SELECT a FROM t WHERE LEFT(b, 1) = 'y'",
+       "SELECT a FROM t WHERE LEFT(b, 2) = 'y'",
+       false,
+       {}},
+      {"SELECT a FROM t WHERE LEFT(b, 1) = 'y'",
+       "SELECT a FROM t WHERE LEFT(b, 1) = 'x'",
+       true,
+       {"3", "1", "2"}},
+  };
+  for (const auto& item : cases) {
+    OBL_Cursor cursor(*database);
+    ASSERT_EQ(cursor.Prepare(item.text), 0);
+    ASSERT_EQ(cursor.Open(), 0);
+    ASSERT_TRUE(cursor.Rest());
+    EXPECT_EQ(cursor.GetRecordCount(), 0u);
+    ASSERT_EQ(cursor.Resume(item.next), item.canResume) << item.next;
+    if (!item.canResume) continue;
+    EXPECT_EQ(cursor.GetSQL(), item.next);
+    EXPECT_EQ(cursor.GetCurrentPosition(), item.rows.empty() ? 0u : 1u);
+    EXPECT_EQ(AllRows(cursor), item.rows) << item.next;
+    EXPECT_TRUE(cursor.Rest());
+    EXPECT_TRUE(cursor.Resume(item.text));
+  }
+
+  // Without a row the columns are as new.
+  OBL_Cursor cursor(*database);
+  ASSERT_EQ(cursor.Prepare("SELECT a FROM t WHERE a = 3"), 0);
+  ASSERT_EQ(cursor.Open(), 0);
+  cursor.GetField(1)->SetFromText("9");
+  ASSERT_TRUE(cursor.Rest());
+  ASSERT_TRUE(cursor.Resume("SELECT a FROM t WHERE a = 8"));
+  EXPECT_EQ(CurrentRow(cursor), "0");
+  EXPECT_FALSE(cursor.GetField(1)->HasChanged());
+
+  // Names mean something else when the tables change.
+  ASSERT_TRUE(cursor.Rest());
+  Table("t").FindField("a")->SetName("c", true);
+  EXPECT_FALSE(cursor.Resume("SELECT a FROM t WHERE a = 3"));
+  for (const char* const text :
+       {"SELECT Count(*) FROM t", "SELECT x.c FROM t x, t y WHERE x.c = y.c"}) {
+    ASSERT_EQ(cursor.Prepare(text), 0);
+    ASSERT_EQ(cursor.Open(), 0);
+    EXPECT_FALSE(cursor.Rest());
+  }
+}
+
 // A refused change is told, and has no other effect.
 TEST_F(CursorTest, ReadOnlyResults) {
   OBL_Cursor cursor(*database);

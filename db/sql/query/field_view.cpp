@@ -12,8 +12,20 @@ SQL_FieldView::SQL_FieldView(OBL_BaseObject& object, FBL_BaseField& field)
   mView->Attach(field.GetTable(), false);
 }
 
+void SQL_FieldView::Reset() {
+  mView->SetBlank();
+  mView->SetChanged(false);
+  mView->SetCurrentRecID(mSource.GetTable()->GetCurrentRecord());
+}
+
+void SQL_FieldView::ExpectRecords() {
+  mClearings = mObject.GetOwnTable()->GetRecordFile().GetClearings();
+}
+
 RecID SQL_FieldView::FindPart(RecID record) const {
-  if (!mObject.GetOwnTable()->GetRecordFile().GetBit(record)) return 0;
+  if (record == 0) return 0;
+  FBL_DataBaseFile& records = mObject.GetOwnTable()->GetRecordFile();
+  if (mClearings != records.GetClearings() && !records.GetBit(record)) return 0;
   return mIsInherited ? mObject.FindPart(record, mSource) : record;
 }
 

@@ -48,7 +48,7 @@ void OBL_JoinSet_Ram::CloseGap() {
 }
 
 void OBL_JoinSet_Ram::Clear() {
-  mTuples.clear();
+  mTuples = {};
   mGapStart = mGap = 0;
 }
 

@@ -100,12 +100,10 @@ class Joiner {
       for (; next != 0 && next < end; next = lonely->NextItem(next)) rows->AddTuple(lonelyTuple);
     };
 
-    mRows->Rewind();
-    while (const RecID* const row = mRows->ReadTuple()) {
+    ForEachRow(link, branch, column, [&](const RecID* row, std::span<const RecID> linked) {
       std::copy(row, row + width - 1, tuple.begin());
       bool hasPartner = false;
-      const auto linked = link.LinkedRecords(branch, row[column]);
-      for (const RecID record : linked->Items()) {
+      for (const RecID record : linked) {
         if (!records.Include(record)) continue;
         hasPartner = true;
         addLonely(record);
@@ -116,20 +114,41 @@ class Joiner {
         partner = 0;
         rows->AddTuple(tuple);
       }
-    }
+    });
     addLonely(0xFFFFFFFF);
     mRows = std::move(rows);
+  }
+
+  // Calls visit(row, partners) for all rows. The partners of many are looked up together.
+  template <class Visit>
+  void ForEachRow(OBL_Link& link, u16 branch, u32 column, Visit visit) {
+    constexpr u32 kRowsTogether = 65'536;
+    const u32 width = mRows->Width();
+    std::vector<RecID> rows;
+    std::vector<RecID> records;
+    mRows->Rewind();
+    for (const RecID* row = mRows->ReadTuple(); row;) {
+      rows.clear();
+      records.clear();
+      for (; row && records.size() < kRowsTogether; row = mRows->ReadTuple()) {
+        rows.insert(rows.end(), row, row + width);
+        records.push_back(row[column]);
+      }
+      const RecID* next = rows.data();
+      link.VisitLinked(branch, records, [&](std::span<const RecID> linked) {
+        visit(next, linked);
+        next += width;
+      });
+    }
   }
 
   // The records without a partner among the rows.
   std::unique_ptr<FBL_BitSet> FindLonely(OBL_Link& link, u16 branch, u32 column,
                                          const FBL_BitSet& records) {
     auto lonely = std::make_unique<FBL_BitSet>(records);
-    mRows->Rewind();
-    while (const RecID* const row = mRows->ReadTuple()) {
-      const auto linked = link.LinkedRecords(branch, row[column]);
-      for (const RecID record : linked->Items()) lonely->Remove(record);
-    }
+    ForEachRow(link, branch, column, [&](const RecID*, std::span<const RecID> linked) {
+      for (const RecID record : linked) lonely->Remove(record);
+    });
     return lonely;
   }
 
@@ -148,9 +167,11 @@ std::unique_ptr<OBL_JoinSet_Ram> FindRows(OBL_DataBase& database, const SQL_Stat
   const SQL_WhereFilter filter(statement);
   const u32 width = static_cast<u32>(entries.size());
   if (statement.objects.size() == 1) {
-    const FBL_ArraySet records(filter.GetRecords(0));
-    return std::make_unique<OBL_JoinSet_Ram>(
-        width, std::vector<RecID>(records.Items().begin(), records.Items().end()));
+    const FBL_BitSet& found = filter.GetRecords(0);
+    std::vector<RecID> records;
+    records.reserve(found.Count());
+    found.ForEach([&](RecID record) { records.push_back(record); });
+    return std::make_unique<OBL_JoinSet_Ram>(width, std::move(records));
   }
 
   Joiner joiner(database, statement, filter);

@@ -193,6 +193,32 @@ std::unique_ptr<FBL_ArraySet> OBL_RdbRelation::LinkedRecords(u16 fromBranch, Rec
   return agreed;
 }
 
+void OBL_RdbRelation::VisitLinked(u16 fromBranch, std::span<const RecID> records,
+                                  const PartnerVisitor& visit) {
+  Side& from = *mSides[fromBranch == 2];
+  Side& to = *mSides[fromBranch != 2];
+  const u32 valueSize = from.field->GetValueSize();
+  const bool isText = IsString(from.field->GetTypeCode());
+  FBL_KeyList values;
+  std::vector<u32> asked;  // the places of the records that have one
+  bool haveKeys = mHasOneOrder && to.table == to.object->GetOwnTable();
+  for (u32 i = 0; i < records.size() && haveKeys; ++i) {
+    const void* const value = records[i] != 0 ? from.Read(records[i]) : nullptr;
+    if (!value) continue;
+    haveKeys = to.field->HasKeyOfItsOwn(value);
+    values.Add(value, isText ? static_cast<u32>(TextOf(value).size()) + 1 : valueSize);
+    asked.push_back(i);
+  }
+  if (!haveKeys) return OBL_Link::VisitLinked(fromBranch, records, visit);
+
+  const FBL_RecordLists found = to.field->FindEachValue(values.Keys());
+  u32 n = 0;
+  for (u32 i = 0; i < records.size(); ++i) {
+    const bool hasValue = n < asked.size() && asked[n] == i;
+    visit(hasValue ? found[n++] : std::span<const RecID>());
+  }
+}
+
 u32 OBL_RdbRelation::CountLinked(u16 fromBranch, RecID record) {
   return LinkedRecords(fromBranch, record)->Count();
 }

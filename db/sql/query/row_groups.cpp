@@ -236,6 +236,7 @@ bool SQL_RowGroups::KeepDistinct(const SQL_SelectExpr& item, Members& members) c
 SQL_RowGroups::Writer SQL_RowGroups::CopyValues(const SQL_SelectExpr& item,
                                                 std::vector<RecID> records) const {
   const auto view = std::make_shared<SQL_FieldView>(ObjectOf(item), *item.field);
+  view->ExpectRecords();
   return [view, records = std::move(records)](u32 group, FBL_BaseField& target) {
     if (view->FindPart(records[group]) == 0) return;
     view->Load(records[group]);
@@ -256,7 +257,8 @@ SQL_RowGroups::Writer SQL_RowGroups::AddUp(const SQL_SelectExpr& item) const {
     if (isCount && !mIsGrouped) totals[0].count = hasNull;
   }
 
-  const SQL_FieldView view(ObjectOf(item), *item.field);
+  SQL_FieldView view(ObjectOf(item), *item.field);
+  view.ExpectRecords();
   const bool isBlob = dynamic_cast<const BF_BLOB*>(item.field) != nullptr;
   FBL_ValueScan scan(*item.field);
   for (const auto [record, group] : members) {

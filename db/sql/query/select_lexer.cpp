@@ -39,10 +39,6 @@ constexpr KnownToken kOperators[] = {
     {")", Token::kClose},           {",", Token::kComma},
 };
 
-bool IsEqual(std::string_view name, std::string_view other) {
-  return CompareNoCaseUpTo(name, other) == 0;
-}
-
 bool IsQuote(char character) {
   return character == '\'' || character == '"';
 }
@@ -82,9 +78,14 @@ bool SQL_Lexer::FindKeyword(std::string_view keyword) {
     const std::string_view word(start, mPosition - start);
     if (mPosition < mEnd && *mPosition != ' ' && !IsLineBreak(*mPosition)) continue;
     if (word.size() < keyword.size() || word[0] == '[') continue;
-    if (IsEqual(word.substr(word.size() - keyword.size()), keyword)) return true;
+    if (platform::EqualIgnoringCase(word.substr(word.size() - keyword.size()), keyword))
+      return true;
   }
   return false;
+}
+
+bool SQL_Lexer::IsLiteral() const {
+  return mStart < mEnd && (IsQuote(*mStart) || IsOfNumber(*mStart));
 }
 
 SQL_Token SQL_Lexer::Next() {
@@ -101,13 +102,14 @@ SQL_Token SQL_Lexer::Read() {
   }
   if (IsOfNumber(*mPosition)) {
     mPosition = std::find_if_not(mPosition, mEnd, IsOfNumber);
-    mText = std::string_view(mStart, mPosition - mStart);
+    mText.Assign(std::string_view(mStart, mPosition - mStart));
     return Token::kText;
   }
   return ReadOperator();
 }
 
 SQL_Token SQL_Lexer::ReadOperator() {
+  if (platform::IsLetter(*mPosition)) return ReadWord();
   const std::string_view rest(mPosition, mEnd - mPosition);
   for (const KnownToken& known : kOperators) {
     if (!rest.starts_with(known.text)) continue;
@@ -118,31 +120,29 @@ SQL_Token SQL_Lexer::ReadOperator() {
 }
 
 SQL_Token SQL_Lexer::ReadWord() {
-  mText = ScanName();
+  ScanName();
   if (mPosition == mStart) {
     ++mPosition;
     return Token::kForeign;
   }
   for (const KnownToken& keyword : kKeywords) {
-    if (IsEqual(mText, keyword.text)) return keyword.token;
+    if (platform::EqualIgnoringCase(mText, keyword.text)) return keyword.token;
   }
   for (const KnownToken& clause : kClauses) {
-    if (!IsEqual(mText, clause.text)) continue;
-    const char* const behind = mPosition;
-    if (IsEqual(ScanName(), "BY")) return clause.token;
-    mPosition = behind;
+    if (!platform::EqualIgnoringCase(mText, clause.text)) continue;
+    ScanName();
+    if (platform::EqualIgnoringCase(mText, "BY")) return clause.token;
+    mPosition = mStart;
+    ScanName();
   }
   return mObjects ? ResolveName() : Token::kText;
 }
 
-// A bracketed name can hold a line break: it stands for a blank.
-FBL_String SQL_Lexer::ScanName() {
-  FBL_String name;
-  ScanSqlName(name, &mPosition, mEnd);
-  if (!name.IsEmpty()) {
-    std::replace_if(name.Data(), name.Data() + name.Length(), IsLineBreak, ' ');
-  }
-  return name;
+// Into mText, whose room serves all names. A bracketed one can hold a line break: it stands for a
+// blank.
+void SQL_Lexer::ScanName() {
+  ScanSqlName(mText, &mPosition, mEnd);
+  std::replace_if(mText.Data(), mText.Data() + mText.Length(), IsLineBreak, ' ');
 }
 
 SQL_Token SQL_Lexer::ResolveName() {
@@ -159,7 +159,7 @@ SQL_Token SQL_Lexer::ResolveName() {
   }
 
   const auto named = std::find_if(objects.begin(), objects.end(), [this](const OBL_Alias& object) {
-    return IsEqual(object.name, mText);
+    return platform::EqualIgnoringCase(object.name, mText);
   });
   if (named == objects.end()) Fail(kErrorSqlTableNotFound);
   mField.entry = static_cast<u32>(named - objects.begin());
@@ -175,7 +175,8 @@ SQL_Token SQL_Lexer::ResolveName() {
   }
   // Not a text, unlike a single name that is no field: that would compare with something that
   // nobody has written.
-  mField.field = named->object->FindField(ScanName().CString());
+  ScanName();
+  mField.field = named->object->FindField(mText.CString());
   if (!mField.field) Fail(kErrorSqlFieldNotFound);
   return Token::kField;
 }

@@ -78,6 +78,11 @@ class SQL_Lexer {
   const SQL_EntryField& GetField() const { return mField; }  // of entry.* and entry.**: no field
   const FBL_String& GetText() const { return mText; }
 
+  SQL_TextPlace GetPlace() const {
+    return {static_cast<u32>(mStart - mBegin), static_cast<u32>(mPosition - mBegin)};
+  }
+  bool IsLiteral() const;  // a number or something in quotes
+
   const char* GetPosition() const { return mPosition; }  // behind the current token
   const char* GetStart() const { return mStart; }        // of the current token
   void GoTo(const char* position) { mPosition = position; }
@@ -95,7 +100,7 @@ class SQL_Lexer {
   SQL_Token ReadOperator();
   SQL_Token ReadWord();
   SQL_Token ResolveName();
-  FBL_String ScanName();
+  void ScanName();
 
   const char* mBegin;
   const char* mEnd;

@@ -36,6 +36,12 @@ struct SQL_SelectExpr : SQL_EntryField {
   bool IsAggregate() const { return kind != kField; }
 };
 
+// Where in the text of the statement something stands; nowhere when it is empty.
+struct SQL_TextPlace {
+  u32 start = 0;
+  u32 end = 0;
+};
+
 // The WHERE clause: comparisons of a field with a value, combined by AND and OR. NOT has been moved
 // into the comparisons, comparisons of two fields have become links.
 struct SQL_Where {
@@ -49,6 +55,7 @@ struct SQL_Where {
   // parsed, but finding its rows throws 616.
   u32 entry = 0;
   SQL_Condition condition;
+  SQL_TextPlace valuePlace;  // of a value that is a number or stands in quotes
 };
 
 // A link between two FROM entries.

@@ -51,18 +51,17 @@ SQL_WhereFilter::SQL_WhereFilter(const SQL_Statement& statement)
     : mStatement(statement), mRecords(statement.objects.size()) {
   if (statement.where) {
     Node root = Evaluate(*statement.where);
-    std::vector<Node> demands;
-    if (root.kind == SQL_Where::kAnd) {
-      demands = std::move(root.operands);
-    } else {
-      demands.push_back(std::move(root));
-    }
-    for (Node& demand : demands) {
-      if (demand.kind == SQL_Where::kComparison) {
-        mRecords[demand.entry] = std::move(demand.records);
+    const auto demand = [this](Node& node) {
+      if (node.kind == SQL_Where::kComparison) {
+        mRecords[node.entry] = std::move(node.records);
       } else {
-        mRest.push_back(std::move(demand));
+        mRest.push_back(std::move(node));
       }
+    };
+    if (root.kind == SQL_Where::kAnd) {
+      for (Node& operand : root.operands) demand(operand);
+    } else {
+      demand(root);
     }
   }
   for (u32 entry = 0; entry < mRecords.size(); ++entry) {

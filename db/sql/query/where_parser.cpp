@@ -85,6 +85,10 @@ class Comparison {
     if (mValue) mLexer.Fail(kErrorWrongExpression);
     mValue = std::move(value);
   }
+  void TakeValue() {
+    SetValue(mLexer.GetText());
+    if (mLexer.IsLiteral()) mValuePlace = mLexer.GetPlace();
+  }
 
   Node AddLink() {
     if (!mLink) mLexer.Fail(kErrorWrongLink);
@@ -95,6 +99,7 @@ class Comparison {
     auto node = std::make_unique<SQL_Where>();
     node->entry = mField.entry;
     node->condition = SQL_Condition(mOperator, mField.field, std::move(*mValue), mFlag);
+    node->valuePlace = mValuePlace;
     return node;
   }
 
@@ -103,6 +108,7 @@ class Comparison {
   SQL_EntryField mField;
   SQL_EntryField mOther;
   std::optional<FBL_String> mValue;
+  SQL_TextPlace mValuePlace;
   bool mHasOperator = false;
   SQL_Condition::Operator mOperator = SQL_Condition::kNone;
   std::optional<SQL_LInfo::Kind> mLink;
@@ -116,7 +122,7 @@ void Comparison::ParsePart() {
       mLexer.Next();
       return;
     case Token::kText:
-      SetValue(mLexer.GetText());
+      TakeValue();
       mLexer.Next();
       return;
     case Token::kLike:
@@ -138,7 +144,7 @@ void Comparison::ParsePart() {
 void Comparison::ParsePattern() {
   SetOperator(mLexer.Get() == Token::kLike ? SQL_Condition::kPattern : SQL_Condition::kRegEx);
   if (mLexer.Next() != Token::kText) mLexer.Fail(kErrorWrongExpression);
-  SetValue(mLexer.GetText());
+  TakeValue();
   mFlag = 1;  // case-sensitive
   if (mLexer.Next() != Token::kNoCase) return;
   mFlag = 0;
@@ -168,7 +174,7 @@ void Comparison::ParseLeft() {
   mLexer.Expect(Token::kEqual, kErrorWrongExpression);
   if (mLexer.Get() != Token::kText) mLexer.Fail(kErrorExpectedValue);
   SetOperator(SQL_Condition::kBeginsWith);
-  SetValue(mLexer.GetText());
+  TakeValue();
   mLexer.Next();
 }
 
