@@ -90,6 +90,16 @@ void FBL_AdressedPage::Remove(FBL_PhysicalPage& page, const Place& place) {
   page.MarkDirty();
 }
 
+u32 FBL_AdressedPage::Append(FBL_PhysicalPage& page, const void* /*key*/,
+                             std::span<const RecID> records) {
+  const u32 count = RecordCount(page);
+  const u32 added = std::min<u32>(FreeSpace(page) / sizeof(RecID), records.size());
+  for (u32 i = 0; i < added; ++i) page.Set<u32>(OffsetOf(count + i), records[i]);
+  page.Set<u32>(0, count + added);
+  page.MarkDirty();
+  return added;
+}
+
 u32 FBL_AdressedPage::RemoveRecords(FBL_PhysicalPage& page, const FBL_BitSet& records) {
   const u32 count = RecordCount(page);
   u32 kept = 0;
@@ -101,16 +111,6 @@ u32 FBL_AdressedPage::RemoveRecords(FBL_PhysicalPage& page, const FBL_BitSet& re
   page.Set<u32>(0, kept);
   page.MarkDirty();
   return count - kept;
-}
-
-u32 FBL_AdressedPage::Append(FBL_PhysicalPage& page, const void* /*key*/,
-                             std::span<const RecID> records) {
-  const u32 count = RecordCount(page);
-  const u32 added = std::min<u32>(FreeSpace(page) / sizeof(RecID), records.size());
-  for (u32 i = 0; i < added; ++i) page.Set<u32>(OffsetOf(count + i), records[i]);
-  page.Set<u32>(0, count + added);
-  page.MarkDirty();
-  return added;
 }
 
 void FBL_AdressedPage::Split(FBL_PhysicalPage& page, FBL_PhysicalPage& upper) {

@@ -16,8 +16,8 @@ class FBL_CountedPage : public FBL_LogicalPage {
   Place Find(const FBL_PhysicalPage& page, const FBL_IndexItem& item) override;
   bool Insert(FBL_PhysicalPage& page, const Place& place, const FBL_IndexItem& item) override;
   void Remove(FBL_PhysicalPage& page, const Place& place) override;
-  u32 RemoveRecords(FBL_PhysicalPage& page, const FBL_BitSet& records) override;
   u32 Append(FBL_PhysicalPage& page, const void* key, std::span<const RecID> records) override;
+  u32 RemoveRecords(FBL_PhysicalPage& page, const FBL_BitSet& records) override;
   void Split(FBL_PhysicalPage& page, FBL_PhysicalPage& upper) override;
   void MoveAllBehind(FBL_PhysicalPage& target, FBL_PhysicalPage& page) override;
 

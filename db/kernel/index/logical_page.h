@@ -78,12 +78,12 @@ class FBL_LogicalPage {
                       const FBL_IndexItem& item) = 0;  // false when there is no room
   virtual void Remove(FBL_PhysicalPage& page, const Place& place) = 0;
 
-  // Takes the members of a set from all entries; returns how many there were.
-  virtual u32 RemoveRecords(FBL_PhysicalPage& page, const FBL_BitSet& records) = 0;
-
   // Puts a key behind all others of the page, with the first ones of its ascending records, as many
   // as there is room for. Returns how many.
   virtual u32 Append(FBL_PhysicalPage& page, const void* key, std::span<const RecID> records) = 0;
+
+  // Takes the members of a set from all entries; returns how many there were.
+  virtual u32 RemoveRecords(FBL_PhysicalPage& page, const FBL_BitSet& records) = 0;
 
   virtual void Split(FBL_PhysicalPage& page, FBL_PhysicalPage& upper) = 0;  // upper: an empty page
   virtual void MoveAllBehind(FBL_PhysicalPage& target, FBL_PhysicalPage& page) = 0;  // must fit

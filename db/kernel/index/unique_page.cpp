@@ -86,6 +86,17 @@ void FBL_UniquePage::Remove(FBL_PhysicalPage& page, const Place& place) {
   page.MarkDirty();
 }
 
+u32 FBL_UniquePage::Append(FBL_PhysicalPage& page, const void* key,
+                           std::span<const RecID> records) {
+  if (FreeSpace(page) < mEntrySize) return 0;
+  const u32 count = EntryCount(page);
+  StoreKey(page.Data() + OffsetOf(count), key, mKeySize);
+  page.Set<u32>(OffsetOf(count) + mKeySize, records.front());
+  page.Set<u32>(0, count + 1);
+  page.MarkDirty();
+  return 1;
+}
+
 u32 FBL_UniquePage::RemoveRecords(FBL_PhysicalPage& page, const FBL_BitSet& records) {
   const u32 count = EntryCount(page);
   u32 kept = 0;
@@ -98,17 +109,6 @@ u32 FBL_UniquePage::RemoveRecords(FBL_PhysicalPage& page, const FBL_BitSet& reco
   page.Set<u32>(0, kept);
   page.MarkDirty();
   return count - kept;
-}
-
-u32 FBL_UniquePage::Append(FBL_PhysicalPage& page, const void* key,
-                           std::span<const RecID> records) {
-  if (FreeSpace(page) < mEntrySize) return 0;
-  const u32 count = EntryCount(page);
-  StoreKey(page.Data() + OffsetOf(count), key, mKeySize);
-  page.Set<u32>(OffsetOf(count) + mKeySize, records.front());
-  page.Set<u32>(0, count + 1);
-  page.MarkDirty();
-  return 1;
 }
 
 void FBL_UniquePage::Split(FBL_PhysicalPage& page, FBL_PhysicalPage& upper) {

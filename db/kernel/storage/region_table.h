@@ -7,8 +7,8 @@
 
 class FBL_Block;
 
-// The first block in each region of a file. A region's number is its place in the table, so that
-// neighbours stand side by side; when that place is taken, the next free one is.
+// The first block in each region of a file. Eight neighbours stand side by side, at a place that
+// follows from their number; when a place is taken, the next free one is.
 class FBL_RegionTable {
  public:
   FBL_Block* Find(u64 region) const {  // null when there is none
@@ -44,7 +44,10 @@ class FBL_RegionTable {
   };
 
   u32 Mask() const { return static_cast<u32>(mEntries.size()) - 1; }
-  u32 HomeOf(u64 region) const { return static_cast<u32>(region) & Mask(); }
+  u32 HomeOf(u64 region) const {
+    const u32 scattered = static_cast<u32>(region / 8) * 2'654'435'761u >> 8;
+    return (scattered * 8 + static_cast<u32>(region % 8)) & Mask();
+  }
   u32 Next(u32 place) const { return (place + 1) & Mask(); }
 
   // Where the region is, or the free place where it would go.
