@@ -188,10 +188,16 @@ void FBL_VarCharFile::WriteNow() {
 }
 
 void FBL_VarCharFile::OnPageMoved(u32 from, u32 to) {
+  const std::pair move(from, to);
+  OnPagesMoved({&move, 1});
+}
+
+void FBL_VarCharFile::OnPagesMoved(Moves moves) {
+  if (moves.empty()) return;
   WriteNow();
-  SetReference(to, GetReference(from));
+  for (const auto& [from, to] : moves) SetReference(to, GetReference(from));
   WriteNow();
-  SetReference(from, 0);
+  for (const auto& [from, to] : moves) SetReference(from, 0);
   WriteNow();
 }
 
@@ -348,16 +354,21 @@ void FBL_VarCharFile::CutReferences() {
   }
 }
 
-// The values must be on another page. A failure leaves everything as it was.
-void FBL_VarCharFile::DropPage(u32 logical) {
+// The values must be on other pages. A failure leaves everything as it was.
+void FBL_VarCharFile::DropPages(std::span<const u32> pages) {
   std::vector<RecID>& firsts = FirstRecords();
   WriteNow();
   const u32 last = mInventoryPages + PageCount();
   SetReference(last, GetReference(last));  // a failure to load it comes before any change
-  SetReference(PhysicalOf(logical), 0);
+  for (const u32 logical : pages) SetReference(PhysicalOf(logical), 0);
   WriteNow();
-  RemovePage(logical);
-  firsts.erase(firsts.begin() + (logical - 1));
+  if (pages.size() == 1) {
+    RemovePage(pages.front());
+  } else {
+    RemovePages(pages);
+  }
+  for (const u32 logical : pages) firsts[logical - 1] = kNoRecord;
+  std::erase(firsts, kNoRecord);
   CutReferences();
 }
 
@@ -465,24 +476,68 @@ void FBL_VarCharFile::Split(Page page, u32 logical) {
 
 // Two neighbours of which each is hardly used become one.
 void FBL_VarCharFile::MergeIfSparse(u32 logical) {
-  if (logical == 1) return;
+  if (logical == 1 || mJoinsLater) return;
   const Page page(GetPage(logical));
   if (!page.IsSparse()) return;
   Page previous(GetPage(logical - 1));
   if (!previous.IsSparse()) return;
 
-  const u32 shift = previous.End();
   const u32 count = previous.Count();
-  std::memcpy(previous.Data() + shift, page.Data(), page.End());
-  for (u32 i = 1; i <= page.Count(); ++i) previous.SetOffset(count + i, shift + page.Offset(i));
-  previous.SetCount(count + page.Count());
-  previous.MarkDirty();
+  MoveAllBehind(previous, page);
   try {
-    DropPage(logical);
+    DropPages({&logical, 1});
   } catch (const xFBL_Exception&) {  // they can stay as they are
     previous.SetCount(count);
     previous.MarkDirty();
   }
+}
+
+// The same for all pages.
+void FBL_VarCharFile::EndManyChanges() {
+  mJoinsLater = false;
+  PageCounts grown;
+  try {
+    std::vector<u32> emptied;
+    u32 previousPage = 1;
+    for (u32 logical = 2; logical <= PageCount(); ++logical) {
+      const Page page(GetPage(logical));
+      if (page.IsSparse()) {
+        Page previous(GetPage(previousPage));
+        if (previous.IsSparse()) {
+          if (grown.empty() || grown.back().first != previousPage) {
+            grown.emplace_back(previousPage, previous.Count());
+          }
+          MoveAllBehind(previous, page);
+          emptied.push_back(logical);
+          continue;
+        }
+      }
+      previousPage = logical;
+    }
+    if (!emptied.empty()) DropPages(emptied);
+  } catch (const xFBL_Exception&) {  // they can stay as they are
+    ShrinkAgain(grown);
+  }
+}
+
+void FBL_VarCharFile::ShrinkAgain(const PageCounts& pages) {
+  for (const auto& [logical, count] : pages) {
+    try {
+      Page page(GetPage(logical));
+      page.SetCount(count);
+      page.MarkDirty();
+    } catch (const xFBL_Exception&) {  // it has values twice that are found on the next page
+    }
+  }
+}
+
+void FBL_VarCharFile::MoveAllBehind(Page& target, const Page& page) {
+  const u32 shift = target.End();
+  const u32 count = target.Count();
+  std::memcpy(target.Data() + shift, page.Data(), page.End());
+  for (u32 i = 1; i <= page.Count(); ++i) target.SetOffset(count + i, shift + page.Offset(i));
+  target.SetCount(count + page.Count());
+  target.MarkDirty();
 }
 
 // As many as fit; returns their number.

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr u32 kReadAhead = 262'144;  // where records are changed all over a table
+constexpr u32 kReadAhead = 262'144;
 
 // Does something with each field; a failure doesn't keep it from the others.
 template <class F>
@@ -48,6 +48,24 @@ class OldValue {
 
  private:
   FBL_BaseField& mField;
+};
+
+// While records are changed all over a field's values.
+class ManyChanges {
+ public:
+  explicit ManyChanges(FBL_BaseField& field)
+      : mField(field),
+        mAhead(*field.GetProperties().valueFile, 0, field.GetProperties().valueFile->GetLength(),
+               kReadAhead) {
+    mField.BeginManyChanges();
+  }
+  ManyChanges(const ManyChanges&) = delete;
+  ManyChanges& operator=(const ManyChanges&) = delete;
+  ~ManyChanges() { mField.EndManyChanges(); }
+
+ private:
+  FBL_BaseField& mField;
+  FBL_PrefetchScope mAhead;
 };
 
 }  // namespace
@@ -259,11 +277,9 @@ void FBL_Table::DeleteRecords(const FBL_BitSet& records) {
   const RecID last = records.PrevItem(records.BitCount() + 1);
   if (last == 0 || IsReadOnly()) return;
   MoveTo(last, true);  // the fields let go of what they held
-  std::list<FBL_PrefetchScope> ahead;
+  std::list<ManyChanges> changes;
   for (FBL_BaseField* const field : mFields) {
-    if (!IsStored(*field)) continue;
-    FBL_EmbededFile& values = *field->GetProperties().valueFile;
-    ahead.emplace_back(values, 0, values.GetLength(), kReadAhead);
+    if (IsStored(*field)) changes.emplace_back(*field);
   }
   RecID record = records.NextItem(0);
   try {
