@@ -137,7 +137,7 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual bool IsNullRecord(RecID record);  // from the nulls file
   // A record is being deleted: clears its NULL bit, and frees what the kind keeps for it.
   virtual void SetNullBit(RecID record);
-  // Between these two a kind may put off what it does to keep its files small.
+  // For FBL_ManyChanges.
   virtual void BeginManyChanges() {}
   virtual void EndManyChanges() {}
 

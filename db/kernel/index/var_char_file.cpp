@@ -476,9 +476,14 @@ void FBL_VarCharFile::Split(Page page, u32 logical) {
 
 // Two neighbours of which each is hardly used become one.
 void FBL_VarCharFile::MergeIfSparse(u32 logical) {
-  if (logical == 1 || mJoinsLater) return;
+  if (logical == 1) return;
   const Page page(GetPage(logical));
   if (!page.IsSparse()) return;
+  if (mJoinsLater) {
+    const RecID first = mFirstRecords[logical - 1];
+    if (mSparsePages.empty() || mSparsePages.back() != first) mSparsePages.push_back(first);
+    return;
+  }
   Page previous(GetPage(logical - 1));
   if (!previous.IsSparse()) return;
 
@@ -492,27 +497,27 @@ void FBL_VarCharFile::MergeIfSparse(u32 logical) {
   }
 }
 
-// The same for all pages.
 void FBL_VarCharFile::EndManyChanges() {
   mJoinsLater = false;
+  std::vector<RecID> sparse;
+  sparse.swap(mSparsePages);
+  std::sort(sparse.begin(), sparse.end());
+  sparse.erase(std::unique(sparse.begin(), sparse.end()), sparse.end());
   PageCounts grown;
   try {
     std::vector<u32> emptied;
-    u32 previousPage = 1;
-    for (u32 logical = 2; logical <= PageCount(); ++logical) {
+    for (const RecID first : sparse) {
+      const u32 logical = FindPage(first);
+      if (logical <= 1 || mFirstRecords[logical - 1] != first) continue;  // it is gone
+      // The values of the page before may have gone to another one just now.
+      const bool isBehindEmptied = !emptied.empty() && emptied.back() == logical - 1;
+      const u32 target = isBehindEmptied ? grown.back().first : logical - 1;
       const Page page(GetPage(logical));
-      if (page.IsSparse()) {
-        Page previous(GetPage(previousPage));
-        if (previous.IsSparse()) {
-          if (grown.empty() || grown.back().first != previousPage) {
-            grown.emplace_back(previousPage, previous.Count());
-          }
-          MoveAllBehind(previous, page);
-          emptied.push_back(logical);
-          continue;
-        }
-      }
-      previousPage = logical;
+      Page previous(GetPage(target));
+      if (!page.IsSparse() || !previous.IsSparse()) continue;
+      if (!isBehindEmptied) grown.emplace_back(target, previous.Count());
+      MoveAllBehind(previous, page);
+      emptied.push_back(logical);
     }
     if (!emptied.empty()) DropPages(emptied);
   } catch (const xFBL_Exception&) {  // they can stay as they are

@@ -85,6 +85,7 @@ class FBL_VarCharFile : public FBL_PageFile {
   const FBL_DataBaseFile& mRecords;
   std::vector<RecID> mFirstRecords;
   bool mJoinsLater = false;
+  std::vector<RecID> mSparsePages;  // the first records of those to be joined later
   bool mIsConverted = false;
   bool mIsComplete = false;  // has a value for every record, also after a crash
 };

@@ -7,12 +7,11 @@
 #include <list>
 
 #include "base/error.h"
+#include "field/many_changes.h"
 #include "platform/system_info.h"
 #include "storage/data_file.h"
 
 namespace {
-
-constexpr u32 kReadAhead = 262'144;
 
 // Does something with each field; a failure doesn't keep it from the others.
 template <class F>
@@ -48,24 +47,6 @@ class OldValue {
 
  private:
   FBL_BaseField& mField;
-};
-
-// While records are changed all over a field's values.
-class ManyChanges {
- public:
-  explicit ManyChanges(FBL_BaseField& field)
-      : mField(field),
-        mAhead(*field.GetProperties().valueFile, 0, field.GetProperties().valueFile->GetLength(),
-               kReadAhead) {
-    mField.BeginManyChanges();
-  }
-  ManyChanges(const ManyChanges&) = delete;
-  ManyChanges& operator=(const ManyChanges&) = delete;
-  ~ManyChanges() { mField.EndManyChanges(); }
-
- private:
-  FBL_BaseField& mField;
-  FBL_PrefetchScope mAhead;
 };
 
 }  // namespace
@@ -277,10 +258,8 @@ void FBL_Table::DeleteRecords(const FBL_BitSet& records) {
   const RecID last = records.PrevItem(records.BitCount() + 1);
   if (last == 0 || IsReadOnly()) return;
   MoveTo(last, true);  // the fields let go of what they held
-  std::list<ManyChanges> changes;
-  for (FBL_BaseField* const field : mFields) {
-    if (IsStored(*field)) changes.emplace_back(*field);
-  }
+  std::list<FBL_ManyChanges> changes;
+  for (FBL_BaseField* const field : mFields) changes.emplace_back(*field);
   RecID record = records.NextItem(0);
   try {
     for (; record != 0; record = records.NextItem(record)) RemoveFromFiles(record);
