@@ -137,6 +137,9 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual bool IsNullRecord(RecID record);  // from the nulls file
   // A record is being deleted: clears its NULL bit, and frees what the kind keeps for it.
   virtual void SetNullBit(RecID record);
+  // For FBL_ManyChanges.
+  virtual void BeginManyChanges() {}
+  virtual void EndManyChanges() {}
 
   // ---- Calculated fields
   bool IsMethod() const { return (GetFlags() & kIsMethod) != 0; }

@@ -6,6 +6,7 @@
 #include "base/error.h"
 #include "field/blob_field.h"
 #include "field/field_factory.h"
+#include "field/many_changes.h"
 #include "field/value_scan.h"
 
 namespace {
@@ -113,7 +114,7 @@ void FBL_ApplyFormula::ApplyToAll(u32 count, bool keepsIndex) {
   FBL_ULongFile* const locks = mField.GetRecordFile().lockFile.get();
   std::optional<FBL_OpenedFile> openedLocks;
   if (locks) openedLocks.emplace(*locks);
-  const ReadAhead ahead(mField.GetProperties().valueFile.get());
+  const FBL_ManyChanges changes(mField);
   FBL_ProgressPacer pacer(*this, count);
   for (RecID record = mRecords->NextItem(0); record != 0 && !IsStopped();
        record = mRecords->NextItem(record)) {

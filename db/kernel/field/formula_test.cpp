@@ -61,7 +61,7 @@ TEST_F(FormulaTest, StoresValuesAndKeepsTheIndex) {
   Counter observer;
   Replace(field, &value, Records(1, 29), &observer);
   EXPECT_EQ(field.FindValue(&value)->Count(), 29u);
-  EXPECT_EQ(*field.GetString(9), "500");     // still at record 10
+  EXPECT_EQ(*field.GetString(9), "500");  // still at record 10
   Replace(field, &value, Records(41, 100));
   EXPECT_EQ(field.FindValue(&value)->Count(), 89u);
   EXPECT_EQ(field.GetIndex()->GetKeyCount(), 100u);

@@ -83,6 +83,14 @@ void BF_VarChar::SetNullBit(RecID record) {
   BF_STRING::SetNullBit(record);
 }
 
+void BF_VarChar::BeginManyChanges() {
+  if (FBL_VarCharFile* const file = GetValueFile()) file->BeginManyChanges();
+}
+
+void BF_VarChar::EndManyChanges() {
+  if (FBL_VarCharFile* const file = GetValueFile()) file->EndManyChanges();
+}
+
 u32 BF_VarChar::ReadStored(FBL_VarCharFile& file, RecID record, u8* value) const {
   const u32 length = file.ReadValue(record, value, GetMaxLength());
   value[length] = 0;

@@ -13,6 +13,8 @@ class BF_VarChar : public BF_STRING {
   u32 LoadRecord(RecID record, void* out = nullptr) override;  // the characters; 0 for NULL
   void StoreRecord(RecID record) override;
   void SetNullBit(RecID record) override;  // a deleted record has an empty value
+  void BeginManyChanges() override;
+  void EndManyChanges() override;
 
   void CreateStorageObjects(u16 position) override;
   void SetRecordCount(u32 maxRecID) override;

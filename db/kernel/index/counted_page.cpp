@@ -225,8 +225,13 @@ void FBL_CountedPage::Remove(FBL_PhysicalPage& page, const Place& place) {
 
 u32 FBL_CountedPage::RemoveRecords(FBL_PhysicalPage& page, const FBL_BitSet& records) {
   const u32 count = RecordCount(page);
+  u8* const pageEnd = page.Data() + page.Size();
+  const bool isSwapped = mFile.IsSwapped();
+  const auto recordAt = [pageEnd, isSwapped](u32 slot) {
+    return LoadStored<u32>(pageEnd - (slot + 1) * sizeof(RecID), isSwapped);
+  };
   u32 slot = 0;
-  while (slot < count && !records.Include(RecordAt(page, slot))) ++slot;
+  while (slot < count && !records.Include(recordAt(slot))) ++slot;
   if (slot == count) return 0;  // most pages, when few records go
 
   Parse(page);
@@ -236,9 +241,12 @@ u32 FBL_CountedPage::RemoveRecords(FBL_PhysicalPage& page, const FBL_BitSet& rec
   u32 end = mHeaderSize;
   for (u32 i = 0; i < KeyCount(); ++i) {
     const u32 first = kept;
-    for (slot = mEntries[i].slot; slot < mEntries[i + 1].slot; ++slot) {
-      const RecID record = RecordAt(page, slot);
-      if (!records.Include(record)) page.Set<u32>(SlotOffset(page, kept++), record);
+    const u32 next = mEntries[i + 1].slot;
+    for (slot = mEntries[i].slot; slot < next; ++slot) {
+      const RecID record = recordAt(slot);
+      if (records.Include(record)) continue;
+      ++kept;
+      StoreStored<u32>(pageEnd - kept * sizeof(RecID), record, isSwapped);
     }
     if (kept == first) continue;
     const u32 size = mEntries[i + 1].offset - mEntries[i].offset;

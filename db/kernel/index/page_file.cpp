@@ -483,15 +483,17 @@ void FBL_PageFile::RemovePages(std::span<const u32> removed) {
     const u32 physical = PhysicalOf(page);
     if (physical <= end) holes.push_back(physical);
   }
-  auto hole = holes.begin();
+  std::vector<std::pair<u32, u32>> moves;
   for (u32& word : words) {
     const u32 physical = word & kPhysicalMask;
     if (physical <= end) continue;
-    if (hole == holes.end()) ThrowDamaged();
-    CopyPage(physical, *hole);
-    OnPageMoved(physical, *hole);
-    word = WithPhysical(word, *hole++);
+    if (moves.size() == holes.size()) ThrowDamaged();
+    const u32 place = holes[moves.size()];
+    moves.emplace_back(physical, place);
+    word = WithPhysical(word, place);
   }
+  for (const auto& [from, to] : moves) CopyPage(from, to);
+  OnPagesMoved(moves);
   mWords = std::move(words);
   mDescents = CountDescents(2, PageCount());
   StoreWords(1, pages + 1);

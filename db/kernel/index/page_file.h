@@ -3,6 +3,7 @@
 #pragma once
 
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "storage/cache.h"
@@ -107,6 +108,10 @@ class FBL_PageFile : public FBL_EmbededFile {
 
   // Called while both physical pages hold the bytes, before the old one gets others or goes.
   virtual void OnPageMoved(u32 /*from*/, u32 /*to*/) {}
+  using Moves = std::span<const std::pair<u32, u32>>;  // from, to: no page stands in two of them
+  virtual void OnPagesMoved(Moves moves) {
+    for (const auto& [from, to] : moves) OnPageMoved(from, to);
+  }
 
   // After a crash the inventory can be older than the pages, or newer. A subclass that knows their
   // order from elsewhere calls SetOrder and returns true. `pages`: physical ones in the file.

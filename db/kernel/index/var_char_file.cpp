@@ -188,10 +188,16 @@ void FBL_VarCharFile::WriteNow() {
 }
 
 void FBL_VarCharFile::OnPageMoved(u32 from, u32 to) {
+  const std::pair move(from, to);
+  OnPagesMoved({&move, 1});
+}
+
+void FBL_VarCharFile::OnPagesMoved(Moves moves) {
+  if (moves.empty()) return;
   WriteNow();
-  SetReference(to, GetReference(from));
+  for (const auto& [from, to] : moves) SetReference(to, GetReference(from));
   WriteNow();
-  SetReference(from, 0);
+  for (const auto& [from, to] : moves) SetReference(from, 0);
   WriteNow();
 }
 
@@ -348,16 +354,21 @@ void FBL_VarCharFile::CutReferences() {
   }
 }
 
-// The values must be on another page. A failure leaves everything as it was.
-void FBL_VarCharFile::DropPage(u32 logical) {
+// The values must be on other pages. A failure leaves everything as it was.
+void FBL_VarCharFile::DropPages(std::span<const u32> pages) {
   std::vector<RecID>& firsts = FirstRecords();
   WriteNow();
   const u32 last = mInventoryPages + PageCount();
   SetReference(last, GetReference(last));  // a failure to load it comes before any change
-  SetReference(PhysicalOf(logical), 0);
+  for (const u32 logical : pages) SetReference(PhysicalOf(logical), 0);
   WriteNow();
-  RemovePage(logical);
-  firsts.erase(firsts.begin() + (logical - 1));
+  if (pages.size() == 1) {
+    RemovePage(pages.front());
+  } else {
+    RemovePages(pages);
+  }
+  for (const u32 logical : pages) firsts[logical - 1] = kNoRecord;
+  std::erase(firsts, kNoRecord);
   CutReferences();
 }
 
@@ -468,21 +479,70 @@ void FBL_VarCharFile::MergeIfSparse(u32 logical) {
   if (logical == 1) return;
   const Page page(GetPage(logical));
   if (!page.IsSparse()) return;
+  if (mJoinsLater) {
+    const RecID first = mFirstRecords[logical - 1];
+    if (mSparsePages.empty() || mSparsePages.back() != first) mSparsePages.push_back(first);
+    return;
+  }
   Page previous(GetPage(logical - 1));
   if (!previous.IsSparse()) return;
 
-  const u32 shift = previous.End();
   const u32 count = previous.Count();
-  std::memcpy(previous.Data() + shift, page.Data(), page.End());
-  for (u32 i = 1; i <= page.Count(); ++i) previous.SetOffset(count + i, shift + page.Offset(i));
-  previous.SetCount(count + page.Count());
-  previous.MarkDirty();
+  MoveAllBehind(previous, page);
   try {
-    DropPage(logical);
+    DropPages({&logical, 1});
   } catch (const xFBL_Exception&) {  // they can stay as they are
     previous.SetCount(count);
     previous.MarkDirty();
   }
+}
+
+void FBL_VarCharFile::EndManyChanges() {
+  mJoinsLater = false;
+  std::vector<RecID> sparse;
+  sparse.swap(mSparsePages);
+  std::sort(sparse.begin(), sparse.end());
+  sparse.erase(std::unique(sparse.begin(), sparse.end()), sparse.end());
+  PageCounts grown;
+  try {
+    std::vector<u32> emptied;
+    for (const RecID first : sparse) {
+      const u32 logical = FindPage(first);
+      if (logical <= 1 || mFirstRecords[logical - 1] != first) continue;  // it is gone
+      // The values of the page before may have gone to another one just now.
+      const bool isBehindEmptied = !emptied.empty() && emptied.back() == logical - 1;
+      const u32 target = isBehindEmptied ? grown.back().first : logical - 1;
+      const Page page(GetPage(logical));
+      Page previous(GetPage(target));
+      if (!page.IsSparse() || !previous.IsSparse()) continue;
+      if (!isBehindEmptied) grown.emplace_back(target, previous.Count());
+      MoveAllBehind(previous, page);
+      emptied.push_back(logical);
+    }
+    if (!emptied.empty()) DropPages(emptied);
+  } catch (const xFBL_Exception&) {  // they can stay as they are
+    ShrinkAgain(grown);
+  }
+}
+
+void FBL_VarCharFile::ShrinkAgain(const PageCounts& pages) {
+  for (const auto& [logical, count] : pages) {
+    try {
+      Page page(GetPage(logical));
+      page.SetCount(count);
+      page.MarkDirty();
+    } catch (const xFBL_Exception&) {  // it has values twice that are found on the next page
+    }
+  }
+}
+
+void FBL_VarCharFile::MoveAllBehind(Page& target, const Page& page) {
+  const u32 shift = target.End();
+  const u32 count = target.Count();
+  std::memcpy(target.Data() + shift, page.Data(), page.End());
+  for (u32 i = 1; i <= page.Count(); ++i) target.SetOffset(count + i, shift + page.Offset(i));
+  target.SetCount(count + page.Count());
+  target.MarkDirty();
 }
 
 // As many as fit; returns their number.

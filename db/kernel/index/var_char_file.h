@@ -30,6 +30,10 @@ class FBL_VarCharFile : public FBL_PageFile {
   void WriteValue(RecID record, const void* data, u32 length);
   void SetValueCount(u32 records);  // exactly the values of records 1 to this one
 
+  // Pages that values leave nearly empty are joined at once or, between these two, together.
+  void BeginManyChanges() { mJoinsLater = true; }
+  void EndManyChanges();  // a failure leaves the pages apart
+
   // Reports what is wrong; true when nothing is. Changes nothing.
   bool Diagnose(FBL_String& report, bool verbose, FBL_DataBaseFile& records);
 
@@ -42,6 +46,7 @@ class FBL_VarCharFile : public FBL_PageFile {
   void ReadHeader() override;
   void WriteHeader() override;
   void OnPageMoved(u32 from, u32 to) override;
+  void OnPagesMoved(Moves moves) override;
   bool RestoreInventory(u32 pages) override;
   void Reset() override;
 
@@ -59,7 +64,7 @@ class FBL_VarCharFile : public FBL_PageFile {
 
   u32 FindPage(RecID record);
   Page AddPage(u32 logical, RecID first);
-  void DropPage(u32 logical);
+  void DropPages(std::span<const u32> pages);
   void DropPagesFrom(u32 logical);
   std::map<RecID, u32> FindPagesWithValues(u32 pages);
   void FitToReferences(u32 logical);
@@ -71,10 +76,16 @@ class FBL_VarCharFile : public FBL_PageFile {
   void CutValues(RecID last);
   void Split(Page page, u32 logical);
   void MergeIfSparse(u32 logical);
+  static void MoveAllBehind(Page& target, const Page& page);
+  using PageCounts =
+      std::vector<std::pair<u32, u32>>;  // logical pages, and how many values each had
+  void ShrinkAgain(const PageCounts& pages);
 
   FBL_EmbededFile& mReferences;
   const FBL_DataBaseFile& mRecords;
   std::vector<RecID> mFirstRecords;
+  bool mJoinsLater = false;
+  std::vector<RecID> mSparsePages;  // the first records of those to be joined later
   bool mIsConverted = false;
   bool mIsComplete = false;  // has a value for every record, also after a crash
 };

@@ -167,7 +167,17 @@ TEST_P(RandomVarCharFileTest, BehavesAsAListOfTexts) {
                                         : size - below(size / 4 + 1);
       file->SetValueCount(count);
       model.resize(count);
-    } else if (action < 996) {
+    } else if (action < 994) {
+      if (model.empty()) continue;
+      const u32 first = below(model.size());
+      file->BeginManyChanges();
+      for (u32 at = first; at < std::min<size_t>(model.size(), first + 600); ++at) {
+        if (below(30) == 0) continue;
+        model[at] = "";
+        Write(at + 1, "");
+      }
+      file->EndManyChanges();
+    } else if (action < 997) {
       Reopen();
     } else {
       file->Defragment();
@@ -270,9 +280,12 @@ TEST_F(VarCharFileTest, KeepsFlushedValuesAfterACrash) {
   container->Flush();
 
   // Pages are split, joined and added; the small cache writes some of them.
-  const auto isChanged = [](RecID record) { return record % 9 == 0 || record / 300 == 3; };
+  const auto isCleared = [](RecID record) { return record / 300 == 3 || record / 300 == 6; };
+  const auto isChanged = [&](RecID record) { return record % 9 == 0 || isCleared(record); };
   for (RecID record = 1; record <= kFlushed; ++record) {
-    if (isChanged(record)) Write(record, record % 9 == 0 ? std::string(400, '!') : "");
+    if (record == 6 * 300) file->BeginManyChanges();
+    if (record == 7 * 300) file->EndManyChanges();
+    if (isChanged(record)) Write(record, isCleared(record) ? "" : std::string(400, '!'));
   }
   for (u32 i = 1; i <= 500; ++i) Write(kFlushed + i, std::string(200, '+'));
   std::filesystem::copy(path, path + ".copy");

@@ -35,13 +35,13 @@ bool OBL_DeleteRecords::GoTogether() {
 
 void OBL_DeleteRecords::DeleteTogether() {
   OBL_ObjectTable& table = *mObject.GetOwnTable();
-  const bool hasLocks = table.GetRecordFile().lockFile != nullptr;
-  const auto records = table.GetAllRecords();
-  for (RecID record = records->NextItem(0); record != 0; record = records->NextItem(record)) {
-    const bool isLocked = hasLocks && table.GetRecordLockOwner(record) != 0;
-    if (isLocked || !mRecords->Include(record)) records->Remove(record);
+  FBL_BitSet going(table.GetMaxRecID());
+  const auto records = mRecords->CreateIterator();
+  for (RecID record = records->FirstItem(); record != 0; record = records->NextItem()) {
+    const bool isThere = table.GetRecordFile().GetBit(record);
+    if (isThere && table.GetRecordLockOwner(record) == 0) going.Add(record);
   }
-  table.DeleteRecords(*records);
+  table.DeleteRecords(going);
 }
 
 void OBL_DeleteRecords::DeleteOneByOne() {

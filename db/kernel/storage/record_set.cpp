@@ -104,10 +104,8 @@ u32 FBL_BitSet::Count() const {
   return count;
 }
 
-bool FBL_BitSet::Include(RecID record) const {
-  if (mIsList) return std::binary_search(mFew.begin(), mFew.end(), record);
-  const u32 bit = record - 1;
-  return bit < mBitCount && (mWords[bit / kWordBits] >> bit % kWordBits & 1) != 0;
+bool FBL_BitSet::IsInList(RecID record) const {
+  return std::binary_search(mFew.begin(), mFew.end(), record);
 }
 
 std::unique_ptr<FBL_SetIterator> FBL_BitSet::CreateIterator() const {

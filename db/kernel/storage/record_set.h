@@ -71,14 +71,18 @@ class FBL_ArraySet;
 // Records of the universe 1..BitCount(). Few members are kept as a list, so that a small result
 // costs as much as itself, whatever the size of its table; from some number on each record has a
 // bit.
-class FBL_BitSet : public FBL_Set {
+class FBL_BitSet final : public FBL_Set {
  public:
   explicit FBL_BitSet(u32 bitCount);
   FBL_BitSet(u32 bitCount, const FBL_ArraySet& records);  // those beyond the universe are left out
 
   bool IsEmpty() const override;
   u32 Count() const override;
-  bool Include(RecID record) const override;
+  bool Include(RecID record) const override {
+    if (mIsList) return IsInList(record);
+    const u32 bit = record - 1;
+    return bit < mBitCount && (mWords[bit / 32] >> bit % 32 & 1) != 0;
+  }
   std::unique_ptr<FBL_SetIterator> CreateIterator() const override;
 
   u32 BitCount() const { return mBitCount; }
@@ -125,6 +129,7 @@ class FBL_BitSet : public FBL_Set {
 
  private:
   u32 MostInList() const;
+  bool IsInList(RecID record) const;
   void SpreadList();
   void ClearPadding();
 

@@ -218,6 +218,7 @@ void FBL_IndexedTable::DeleteRecord(bool force) {
 }
 
 void FBL_IndexedTable::DeleteRecords(const FBL_BitSet& records) {
+  if (records.IsEmpty() || IsReadOnly()) return;
   for (FBL_BaseField* const field : mFields) {
     TryIndex(*field, [&] { field->IndexRemoveRecords(records); });
   }

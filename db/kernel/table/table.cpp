@@ -7,12 +7,11 @@
 #include <list>
 
 #include "base/error.h"
+#include "field/many_changes.h"
 #include "platform/system_info.h"
 #include "storage/data_file.h"
 
 namespace {
-
-constexpr u32 kReadAhead = 262'144;  // where records are changed all over a table
 
 // Does something with each field; a failure doesn't keep it from the others.
 template <class F>
@@ -259,12 +258,8 @@ void FBL_Table::DeleteRecords(const FBL_BitSet& records) {
   const RecID last = records.PrevItem(records.BitCount() + 1);
   if (last == 0 || IsReadOnly()) return;
   MoveTo(last, true);  // the fields let go of what they held
-  std::list<FBL_PrefetchScope> ahead;
-  for (FBL_BaseField* const field : mFields) {
-    if (!IsStored(*field)) continue;
-    FBL_EmbededFile& values = *field->GetProperties().valueFile;
-    ahead.emplace_back(values, 0, values.GetLength(), kReadAhead);
-  }
+  std::list<FBL_ManyChanges> changes;
+  for (FBL_BaseField* const field : mFields) changes.emplace_back(*field);
   RecID record = records.NextItem(0);
   try {
     for (; record != 0; record = records.NextItem(record)) RemoveFromFiles(record);
