@@ -27,6 +27,8 @@ constexpr u32 kDataFileLoadSize = 1024;
 constexpr u32 kRegion =
     4096;  // the larger, the fewer entries for a block, and the more blocks in each
 
+constexpr u32 kRegionsForRoom = 256;  // a smaller cache loads no more than is asked for
+
 constexpr u64 kEndOfAllFiles = std::numeric_limits<u64>::max();
 
 constexpr u64 RoundDown(u64 value) {
@@ -128,7 +130,23 @@ FBL_Block& FBL_Cache::Use(FBL_Block& block) {
 
 FBL_Block& FBL_Cache::GetBlock(FBL_File& file, u64 offset, u32 wanted, bool forWrite) {
   if (FBL_Block* const block = Find(file, offset)) return Use(*block);
-  return Load(file, offset, ChooseLoadSize(file, offset, wanted, forWrite));
+  const u32 size = ChooseLoadSize(file, offset, wanted, forWrite);
+  const bool hasRoom = mCapacity >= kRegionsForRoom * kRegion;
+  if (hasRoom && size < kRegion && offset >= kRegion && file.GetClusterSize(offset) >= kRegion) {
+    FBL_Block& block = LoadRegion(file, offset);
+    if (block.Covers(offset, offset + 1)) return block;
+  }
+  return Load(file, offset, size);
+}
+
+// The region around an offset, or what is missing of it there: that costs no more than a part, and
+// regions of few blocks are searched faster.
+FBL_Block& FBL_Cache::LoadRegion(FBL_File& file, u64 offset) {
+  const u64 region = offset / kRegion * kRegion;
+  const auto next = file.mBlocks.lower_bound(offset);
+  const u64 before = next == file.mBlocks.begin() ? 0 : std::prev(next)->second->End();
+  const u64 start = std::max(region, before);
+  return Load(file, start, static_cast<u32>(region + kRegion - start));
 }
 
 u32 FBL_Cache::ChooseLoadSize(FBL_File& file, u64 offset, u32 wanted, bool forWrite) {

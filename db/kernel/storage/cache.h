@@ -141,6 +141,7 @@ class FBL_Cache {
   void RemoveFromRegions(FBL_Block& block);
   FBL_Block& Use(FBL_Block& block);
   u32 ChooseLoadSize(FBL_File& file, u64 offset, u32 wanted, bool forWrite);
+  FBL_Block& LoadRegion(FBL_File& file, u64 offset);
   FBL_Block& Load(FBL_File& file, u64 offset, u32 size);
   void ReadIn(FBL_Block& block);
 

@@ -49,9 +49,8 @@ TEST(CacheTest, LoadsTheRangesThatReadersAndWritersNeed) {
     bool forWrite;
     Range expected;
   } cases[] = {
-      {kMegabyte, 5000, false, {4096, 5120}},
-      {kMegabyte, 5000, true, {4096, 56'320}},
-      {kSmallCache, 5000, true, {4096, 15'360}},
+      {kMegabyte, 5000, false, {4096, 8192}},  {kSmallCache, 5000, false, {4096, 5120}},
+      {kMegabyte, 5000, true, {4096, 56'320}}, {kSmallCache, 5000, true, {4096, 15'360}},
       {kMegabyte, 1000, true, {0, 1024}},
   };
   for (const auto& c : cases) {
@@ -71,7 +70,7 @@ TEST(CacheTest, LoadsTheRangesThatReadersAndWritersNeed) {
   EXPECT_EQ(RangeOf(cache.GetBlock(file, 20'480, 1, false)), (Range{20'480, 40'960}));
   EXPECT_EQ(RangeOf(cache.GetBlock(file, 10'240, 1, false)), (Range{10'240, 20'480}));
   EXPECT_EQ(RangeOf(cache.GetBlock(file, 40'960, 1, false)), (Range{40'960, 50'176}));
-  EXPECT_EQ(RangeOf(cache.GetBlock(file, 60'000, 1, false)), (Range{59'392, 60'416}));
+  EXPECT_EQ(RangeOf(cache.GetBlock(file, 60'000, 1, false)), (Range{57'344, 61'440}));
 }
 
 TEST(CacheTest, EvictsTheOldestUnlockedBlocksAndWritesThemBack) {
