@@ -64,6 +64,8 @@ u32 FBL_IndexPages::Locate(u8 bucket, const FBL_IndexItem& item) {
   }
   while (first < last) {
     const u32 middle = last - (last - first) / 2;
+    mStarts.Prefetch(mFile.PhysicalOf(middle - (middle - first) / 2));
+    mStarts.Prefetch(mFile.PhysicalOf(last - (last - middle) / 2));
     if (StartsAfter(middle, item)) {
       last = middle - 1;
     } else {

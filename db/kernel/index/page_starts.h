@@ -29,6 +29,12 @@ class FBL_PageStarts {
     return {record == 0 ? nullptr : &mSlots[slot + sizeof record], record};
   }
 
+  // For a page that may be asked for soon: the processor gets it from memory meanwhile.
+  void Prefetch(u32 page) const {
+    const size_t slot = size_t{page} * mSlotSize;
+    if (slot < mSlots.size()) __builtin_prefetch(&mSlots[slot]);
+  }
+
   void Keep(u32 page, const u8* key, u32 length, RecID record) {
     if (length > mSlotSize - sizeof record) return;
     const size_t slot = size_t{page} * mSlotSize;
