@@ -66,11 +66,10 @@ class Ours : public Contender {
     for (std::uint32_t i = 0; i < kLookUps; ++i) {
       const host::Object found = Select("select Name, Balance from Person where Key = " +
                                         std::to_string(Scatter(i, count_)));
-      const host::Object name = Column(found, 1);
-      const host::Object balance = Column(found, 2);
-      ForEach(found, outcome, [&] {
-        return name.Call("GetString").AsString().size() + balance.Get("Value").AsDouble();
-      });
+      if (found.Get("RecordCount").AsInteger() == 0) continue;
+      ++outcome.rows;
+      outcome.sum += Column(found, 1).Call("GetString").AsString().size() +
+                     Column(found, 2).Get("Value").AsDouble();
     }
     return outcome;
   }

@@ -35,6 +35,8 @@ class Statement {
     return false;
   }
 
+  void Reset() { sqlite3_reset(statement_); }  // before the last row
+
   std::int32_t Integer(int column) { return sqlite3_column_int(statement_, column); }
   double Double(int column) { return sqlite3_column_double(statement_, column); }
   std::string Text(int column) {
@@ -91,10 +93,10 @@ class Sqlite : public Contender {
     Statement select(database_, "select Name, Balance from Person where Key = ?");
     for (std::uint32_t i = 0; i < kLookUps; ++i) {
       select.Bind(1, Scatter(i, count_));
-      while (select.Step()) {
-        ++outcome.rows;
-        outcome.sum += select.Text(0).size() + select.Double(1);
-      }
+      if (!select.Step()) continue;
+      ++outcome.rows;
+      outcome.sum += select.Text(0).size() + select.Double(1);
+      select.Reset();
     }
     return outcome;
   }

@@ -120,8 +120,12 @@ void CheckVersion(const PluginClassRecord& record) {
 }  // namespace
 
 HostClass* FindClass(std::string_view name) {
+  FoundByName<HostClass*>& found = Current().classesByName;
+  if (const auto known = found.find(name); known != found.end()) return known->second;
   for (auto& hostClass : Current().classes) {
-    if (SameName(hostClass->name, name)) return hostClass.get();
+    if (!SameName(hostClass->name, name)) continue;
+    found.emplace(name, hostClass.get());
+    return hostClass.get();
   }
   return nullptr;
 }

@@ -23,13 +23,16 @@ Runtime& Current() {
 void KeepException(std::exception_ptr exception) {
   std::lock_guard lock(current->mutex);
   if (!current->pending) current->pending = std::move(exception);
+  current->hasPending = true;
 }
 
 void ThrowKeptException() {
+  if (!current->hasPending) return;
   std::exception_ptr exception;
   {
     std::lock_guard lock(current->mutex);
     exception = std::exchange(current->pending, nullptr);
+    current->hasPending = false;
   }
   if (exception) std::rethrow_exception(exception);
 }

@@ -5,12 +5,12 @@
 #include <cstdint>
 #include <exception>
 #include <functional>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <span>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "glue/host_objects.h"
@@ -38,6 +38,14 @@ struct Property {
   std::uint32_t parameter;
 };
 
+// What was found for the names that were asked for, spelled as they were: searching without regard
+// to case takes much longer.
+struct NameHash : std::hash<std::string_view> {
+  using is_transparent = void;
+};
+template <class Found>
+using FoundByName = std::unordered_map<std::string, Found, NameHash, std::equal_to<>>;
+
 }  // namespace host
 
 struct HostClass {
@@ -49,9 +57,7 @@ struct HostClass {
   std::vector<host::Property> properties;
   std::vector<PluginEventRecord*> events;
   std::atomic<std::int32_t> liveInstances = 0;
-
-  // Those of each name that was asked for, spelled as it was; calls.cpp keeps it.
-  std::map<std::string, std::vector<const host::Method*>, std::less<>> methodsByName;
+  host::FoundByName<std::vector<const host::Method*>> methodsByName;
 };
 
 struct HostArray {
@@ -63,6 +69,7 @@ namespace host {
 struct Runtime {
   Settings settings;
   std::vector<std::unique_ptr<HostClass>> classes;
+  FoundByName<HostClass*> classesByName;
   std::vector<Method> functions;
   // An event's word, which the plug-in gives back, is its position here, counted from 1.
   std::vector<Declaration> events;
@@ -72,6 +79,7 @@ struct Runtime {
 
   std::mutex mutex;  // for what follows; plug-ins may have threads
   std::exception_ptr pending;
+  std::atomic<bool> hasPending = false;  // to be asked without the mutex
   std::string debugOutput;
 };
 

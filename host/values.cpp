@@ -144,8 +144,12 @@ std::string Value::AsString() const {
   return std::string(AsSharedString().Text());
 }
 
-Object Value::AsObject() const {
-  if (const Object* object = std::get_if<Object>(&value_)) return *object;
+Object Value::AsObject() const& {
+  return Value(*this).AsObject();
+}
+
+Object Value::AsObject() && {
+  if (Object* object = std::get_if<Object>(&value_)) return std::move(*object);
   if (IsNil()) return Object();
   WrongKind("an object");
 }

@@ -128,7 +128,8 @@ class Value {
   double AsDouble() const;
   std::string AsString() const;
   String AsSharedString() const;  // without copying the text
-  Object AsObject() const;
+  Object AsObject() const&;
+  Object AsObject() &&;
 
   bool IsNil() const;  // no value, or an object reference that is nil
 
