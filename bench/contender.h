@@ -17,6 +17,11 @@ constexpr std::uint32_t kRanges = 1'000;
 constexpr std::uint32_t kRangeSize = 1'000;
 constexpr std::uint32_t kVisits = 100'000;
 
+// The key of a person whose record lies anywhere: the order differs from that of the records.
+inline std::int32_t PickKey(std::uint32_t i, std::uint32_t count) {
+  return static_cast<std::int32_t>(i * 48'271ULL % count);
+}
+
 struct Person {
   Person(std::uint32_t number, std::uint32_t count)
       : key(Scatter(number, count)),
@@ -35,7 +40,7 @@ struct Person {
 
 struct Visit {
   Visit(std::uint32_t number, std::uint32_t personCount)
-      : person(Scatter(number * 7, personCount)), place("Place " + std::to_string(number % 50)) {}
+      : person(PickKey(number, personCount)), place("Place " + std::to_string(number % 50)) {}
 
   std::int32_t person;
   std::string place;

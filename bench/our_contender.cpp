@@ -65,7 +65,7 @@ class Ours : public Contender {
     Outcome outcome;
     for (std::uint32_t i = 0; i < kLookUps; ++i) {
       const host::Object found = Select("select Name, Balance from Person where Key = " +
-                                        std::to_string(Scatter(i, count_)));
+                                        std::to_string(PickKey(i, count_)));
       if (found.Get("RecordCount").AsInteger() == 0) continue;
       ++outcome.rows;
       outcome.sum += Column(found, 1).Call("GetString").AsString().size() +

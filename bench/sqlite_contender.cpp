@@ -92,7 +92,7 @@ class Sqlite : public Contender {
     Outcome outcome;
     Statement select(database_, "select Name, Balance from Person where Key = ?");
     for (std::uint32_t i = 0; i < kLookUps; ++i) {
-      select.Bind(1, Scatter(i, count_));
+      select.Bind(1, PickKey(i, count_));
       if (!select.Step()) continue;
       ++outcome.rows;
       outcome.sum += select.Text(0).size() + select.Double(1);
