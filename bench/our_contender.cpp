@@ -13,7 +13,7 @@ class Ours : public Contender {
     host_.Load("Y4KS");
     host_.Call("YolvaneInit", static_cast<std::int32_t>(kCacheSize));
     database_ = host_.New("YDataBase");
-    database_.Call("Create", host_.New("FolderItem", path_), 4, 32768);
+    database_.Call("Create", host_.New("FolderItem", path_), 4, 4096);
     Execute(
         "create table Person (Key Long unique, Name VarChar(64) indexed, Balance Double, "
         "Birthday Date)");
