@@ -61,10 +61,14 @@ const std::vector<const Method*>& MethodsNamed(HostClass& hostClass, std::string
   return found;
 }
 
-const Property& RequireProperty(const HostClass& hostClass, std::string_view name) {
+const Property& RequireProperty(HostClass& hostClass, std::string_view name) {
+  const auto known = hostClass.propertiesByName.find(name);
+  if (known != hostClass.propertiesByName.end()) return *known->second;
   for (const HostClass* owner = &hostClass; owner; owner = owner->super) {
     for (const Property& property : owner->properties) {
-      if (SameName(property.name, name)) return property;
+      if (!SameName(property.name, name)) continue;
+      hostClass.propertiesByName.emplace(name, &property);
+      return property;
     }
   }
   throw UsageError(hostClass.name + " has no property " + std::string(name));
@@ -106,7 +110,7 @@ void AssignToMethod(HostClass& hostClass, HostObject* instance, std::string_view
   words.Call(method.assignmentSetter, Type());
 }
 
-Value GetProperty(const HostClass& hostClass, HostObject* instance, std::string_view name) {
+Value GetProperty(HostClass& hostClass, HostObject* instance, std::string_view name) {
   const Property& property = RequireProperty(hostClass, name);
   if (!property.getter) throw UsageError(property.name + " can't be read");
   Words words;
@@ -115,7 +119,7 @@ Value GetProperty(const HostClass& hostClass, HostObject* instance, std::string_
   return words.Call(property.getter, property.type);
 }
 
-void SetProperty(const HostClass& hostClass, HostObject* instance, std::string_view name,
+void SetProperty(HostClass& hostClass, HostObject* instance, std::string_view name,
                  const Value& value) {
   const Property& property = RequireProperty(hostClass, name);
   if (!property.setter) throw UsageError(property.name + " is read-only");

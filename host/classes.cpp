@@ -98,7 +98,10 @@ Method DescribeMethod(const PluginMethodRecord& record) {
 
 void AddMembers(HostClass& hostClass, const PluginClassRecord& record) {
   // What derived classes found here may move.
-  for (auto& known : Current().classes) known->methodsByName.clear();
+  for (auto& known : Current().classes) {
+    known->methodsByName.clear();
+    known->propertiesByName.clear();
+  }
   for (std::uint32_t i = 0; i < record.propertyCount; ++i) {
     hostClass.properties.push_back(DescribeProperty(record.properties[i], record.dataOffset));
   }

@@ -40,8 +40,11 @@ struct Property {
 
 // What was found for the names that were asked for, spelled as they were: searching without regard
 // to case takes much longer.
-struct NameHash : std::hash<std::string_view> {
+struct NameHash {
   using is_transparent = void;
+  std::size_t operator()(std::string_view name) const {  // few names, so that this tells enough
+    return name.empty() ? 0 : name.size() * 4096 + name.front() * 64u + name.back();
+  }
 };
 template <class Found>
 using FoundByName = std::unordered_map<std::string, Found, NameHash, std::equal_to<>>;
@@ -58,6 +61,7 @@ struct HostClass {
   std::vector<PluginEventRecord*> events;
   std::atomic<std::int32_t> liveInstances = 0;
   host::FoundByName<std::vector<const host::Method*>> methodsByName;
+  host::FoundByName<const host::Property*> propertiesByName;
 };
 
 struct HostArray {
@@ -128,8 +132,8 @@ Value CallMethod(HostClass& hostClass, HostObject* instance, std::string_view na
                  Arguments arguments);
 void AssignToMethod(HostClass& hostClass, HostObject* instance, std::string_view name,
                     Arguments arguments, const Value& value);
-Value GetProperty(const HostClass& hostClass, HostObject* instance, std::string_view name);
-void SetProperty(const HostClass& hostClass, HostObject* instance, std::string_view name,
+Value GetProperty(HostClass& hostClass, HostObject* instance, std::string_view name);
+void SetProperty(HostClass& hostClass, HostObject* instance, std::string_view name,
                  const Value& value);
 Object NewObject(HostClass& hostClass, Arguments arguments);
 

@@ -12,6 +12,7 @@ class FBL_AdressedPage : public FBL_LogicalPage {
   u32 RecordCount(const FBL_PhysicalPage& page) const override;
   u32 FreeSpace(const FBL_PhysicalPage& page) const override;
   u32 ReadStart(const FBL_PhysicalPage& page, u8* key, RecID& record) const override;
+  u64 GetRank(const FBL_IndexItem& item) const override { return item.record; }
   i32 CompareWithStart(const FBL_IndexItem& item,
                        const FBL_PageStarts::Start& start) const override;
   void Read(const FBL_PhysicalPage& page, u32 firstEntry, u32 endEntry, FBL_PageRuns& out) override;

@@ -84,10 +84,12 @@ void FBL_CountedPage::Parse(const FBL_PhysicalPage& page) {
   const u32 keys = EntryCount(page);
   const u32 records = RecordCount(page);
   const u32 end = page.Size() - records * sizeof(RecID);
-  mEntries.clear();
+  // As many as there is room for at most, should the header be damaged.
+  if (keys > (end - mHeaderSize) / kCountSize) throw xFBL_SXCorrupted();
+  mEntries.resize(keys + 1);
   Entry entry{mHeaderSize, 0};
   for (u32 i = 0; i < keys; ++i) {
-    mEntries.push_back(entry);
+    mEntries[i] = entry;
     if (entry.offset >= end) throw xFBL_SXCorrupted();
     const u32 countOffset = entry.offset + KeyLength(page.Data() + entry.offset);
     if (countOffset + kCountSize > end) throw xFBL_SXCorrupted();
@@ -95,7 +97,7 @@ void FBL_CountedPage::Parse(const FBL_PhysicalPage& page) {
     if (count > records - entry.slot) throw xFBL_SXCorrupted();
     entry = {countOffset + kCountSize, entry.slot + count};
   }
-  mEntries.push_back(entry);
+  mEntries[keys] = entry;
   if (entry.slot != records || entry.offset != EntriesEnd(page)) throw xFBL_SXCorrupted();
 }
 

@@ -46,15 +46,16 @@ u8 FBL_IndexPages::BucketOf(const void* key) const {
 u32 FBL_IndexPages::Locate(u8 bucket, const FBL_IndexItem& item) {
   u32 first = mDirectory.FirstPage(bucket);
   u32 last = mDirectory.LastPage(bucket);
+  const u64 rank = mFormat->GetRank(item);
   // Neighbours mostly come one after another, those of many sorted keys a few pages on.
   if (first < last && first <= mLastPage && mLastPage <= last) {
-    if (StartsAfter(mLastPage, item)) {
+    if (StartsAfter(mLastPage, item, rank)) {
       last = std::max(first, mLastPage - 1);
     } else {
       first = mLastPage;
       for (const u32 step : {1, 16}) {
         if (first + step > last) break;
-        if (StartsAfter(first + step, item)) {
+        if (StartsAfter(first + step, item, rank)) {
           last = first + step - 1;
           break;
         }
@@ -66,7 +67,7 @@ u32 FBL_IndexPages::Locate(u8 bucket, const FBL_IndexItem& item) {
     const u32 middle = last - (last - first) / 2;
     mStarts.Prefetch(mFile.PhysicalOf(middle - (middle - first) / 2));
     mStarts.Prefetch(mFile.PhysicalOf(last - (last - middle) / 2));
-    if (StartsAfter(middle, item)) {
+    if (StartsAfter(middle, item, rank)) {
       last = middle - 1;
     } else {
       first = middle;
@@ -79,12 +80,14 @@ u32 FBL_IndexPages::Locate(u8 bucket, const FBL_IndexItem& item) {
   return first;
 }
 
-bool FBL_IndexPages::StartsAfter(u32 page, const FBL_IndexItem& item) {
+bool FBL_IndexPages::StartsAfter(u32 page, const FBL_IndexItem& item, u64 rank) {
+  const FBL_PageStarts::Start known = mStarts.Find(mFile.PhysicalOf(page));
+  if (known.key && known.rank != rank) return rank < known.rank;
   u8 buffer[FBL_LogicalPage::kMaxKeyLength];
   const FBL_PageStarts::Start start = StartOf(page, buffer);
   const i32 order = mFormat->CompareWithStart(item, start);
   if (order != 0 || !ContinuesGroup(page)) return order < 0;
-  return start.record == 0 ? StartsAfter(page - 1, item) : item.record < start.record;
+  return start.record == 0 ? StartsAfter(page - 1, item, rank) : item.record < start.record;
 }
 
 // The key may be put into the buffer, which has room for any.
@@ -93,8 +96,9 @@ FBL_PageStarts::Start FBL_IndexPages::StartOf(u32 page, u8* buffer) {
   FBL_PageStarts::Start start = mStarts.Find(physical);
   if (start.key) return start;
   const u32 length = mFormat->ReadStart(mFile.GetPhysicalPage(physical), buffer, start.record);
-  mStarts.Keep(physical, buffer, length, start.record);
   start.key = buffer;
+  start.rank = mFormat->GetRank({buffer, start.record});
+  mStarts.Keep(physical, start, length);
   return start;
 }
 
@@ -252,7 +256,7 @@ u32 FBL_IndexPages::SplitPage(u8 bucket, u32 page, const FBL_IndexItem& item) {
     mFormat->Split(held, upper);
     if (hasOneKey) JoinGroup(page + 1);
   }
-  return StartsAfter(page + 1, item) ? page : page + 1;
+  return StartsAfter(page + 1, item, mFormat->GetRank(item)) ? page : page + 1;
 }
 
 void FBL_IndexPages::AddPage(u8 bucket, u32 page) {

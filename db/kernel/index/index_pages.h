@@ -61,7 +61,7 @@ class FBL_IndexPages {
   FBL_IndexPosition Seek(const FBL_IndexItem& item, bool behindKey);
 
   u32 Locate(u8 bucket, const FBL_IndexItem& item);
-  bool StartsAfter(u32 page, const FBL_IndexItem& item);
+  bool StartsAfter(u32 page, const FBL_IndexItem& item, u64 rank);  // of the item
   FBL_PageStarts::Start StartOf(u32 page, u8* buffer);
   bool IsInGroup(u32 page) { return mFormat->HasGroups() && mFile.IsGroupMember(page); }
   bool ContinuesGroup(u32 page) { return IsInGroup(page) && !mFile.IsGroupStart(page); }

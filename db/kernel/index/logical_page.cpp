@@ -9,6 +9,10 @@ i32 FBL_LogicalPage::CompareWithStart(const FBL_IndexItem& item,
   return mField->CompareKeys(item.key, start.key);
 }
 
+u64 FBL_LogicalPage::GetRank(const FBL_IndexItem& item) const {
+  return mField->GetRank(item.key);
+}
+
 i32 FBL_LogicalPage::CompareKeys(const void* key, const FBL_PhysicalPage& page, const u8* storedKey,
                                  u32 length) const {
   if (!page.IsSwapped()) return mField->CompareKeys(key, storedKey);

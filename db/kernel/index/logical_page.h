@@ -69,6 +69,10 @@ class FBL_LogicalPage {
   // Negative, 0 or positive.
   virtual i32 CompareWithStart(const FBL_IndexItem& item, const FBL_PageStarts::Start& start) const;
 
+  // A number that ascends with what CompareWithStart compares. Equal ones have the same number;
+  // different ones may share it.
+  virtual u64 GetRank(const FBL_IndexItem& item) const;
+
   // Appends the entries [firstEntry, endEntry), which the page must have, to empty runs.
   virtual void Read(const FBL_PhysicalPage& page, u32 firstEntry, u32 endEntry,
                     FBL_PageRuns& out) = 0;

@@ -16,17 +16,18 @@ class FBL_PageStarts {
   struct Start {
     const u8* key;  // null: not known
     RecID record;
+    u64 rank;  // of both, see FBL_LogicalPage::GetRank
   };
 
   explicit FBL_PageStarts(u32 maxKeyLength)
-      : mSlotSize(sizeof(RecID) + std::min(maxKeyLength, kMaxKeyLength)) {}
+      : mSlotSize(sizeof(Head) + std::min(maxKeyLength, kMaxKeyLength)) {}
 
   Start Find(u32 page) const {  // valid until the next change
     const size_t slot = size_t{page} * mSlotSize;
-    if (slot >= mSlots.size()) return {nullptr, 0};
-    RecID record;
-    std::memcpy(&record, &mSlots[slot], sizeof record);
-    return {record == 0 ? nullptr : &mSlots[slot + sizeof record], record};
+    if (slot >= mSlots.size()) return {nullptr, 0, 0};
+    Head head;
+    std::memcpy(&head, &mSlots[slot], sizeof head);
+    return {head.record == 0 ? nullptr : &mSlots[slot + sizeof head], head.record, head.rank};
   }
 
   // For a page that may be asked for soon: the processor gets it from memory meanwhile.
@@ -35,17 +36,18 @@ class FBL_PageStarts {
     if (slot < mSlots.size()) __builtin_prefetch(&mSlots[slot]);
   }
 
-  void Keep(u32 page, const u8* key, u32 length, RecID record) {
-    if (length > mSlotSize - sizeof record) return;
+  void Keep(u32 page, const Start& start, u32 keyLength) {
+    const Head head{start.rank, start.record};
+    if (keyLength > mSlotSize - sizeof head) return;
     const size_t slot = size_t{page} * mSlotSize;
     if (slot >= mSlots.size()) mSlots.resize(slot + mSlotSize);
-    std::memcpy(&mSlots[slot], &record, sizeof record);
-    std::memcpy(&mSlots[slot + sizeof record], key, length);
+    std::memcpy(&mSlots[slot], &head, sizeof head);
+    std::memcpy(&mSlots[slot + sizeof head], start.key, keyLength);
   }
 
   void Forget(u32 page) {
     const size_t slot = size_t{page} * mSlotSize;
-    if (slot < mSlots.size()) std::memset(&mSlots[slot], 0, sizeof(RecID));
+    if (slot < mSlots.size()) std::memset(&mSlots[slot], 0, sizeof(Head));
   }
 
   void Move(u32 from, u32 to) {
@@ -63,6 +65,11 @@ class FBL_PageStarts {
  private:
   static constexpr u32 kMaxKeyLength = 28;
 
+  struct Head {
+    u64 rank;
+    RecID record;  // 0: nothing is known of the page
+  };
+
   u32 mSlotSize;
-  std::vector<u8> mSlots;  // each the record, 0 when nothing is known, and the key
+  std::vector<u8> mSlots;  // each the head and the key
 };
