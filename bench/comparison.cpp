@@ -70,10 +70,12 @@ Report RunSteps(Maker* make, std::uint32_t count) {
   {
     const std::unique_ptr<Contender> contender = make(folder, count);
     for (std::size_t i = 0; i < kStepCount; ++i) {
+      const auto run = kSteps[i].run;
       const auto start = std::chrono::steady_clock::now();
-      report.outcomes[i] = (contender.get()->*kSteps[i].run)();
-      report.seconds[i] =
-          std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+      const Outcome outcome = (*contender.*run)();
+      const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+      report.outcomes[i] = outcome;
+      report.seconds[i] = time.count();
       if (i == 0) report.megabytesOnDisk = SizeOf(folder);
     }
   }
