@@ -213,7 +213,7 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual std::unique_ptr<FBL_BitSet> FindByCondition(const SQL_Condition* node);
   // Drops the records that don't satisfy the condition by reading their values: better than a
   // search when there are few. False, and nothing happened, when that can't be told from a value.
-  // Like any search it makes the field Indexed.
+  // Like any search it makes the field Indexed, and fails where the index can't be built.
   virtual bool KeepByCondition(const SQL_Condition& /*node*/, FBL_BitSet& /*records*/) {
     return false;
   }

@@ -76,6 +76,11 @@ class BF_BLOB : public BF_ULONG {
   void WriteStructure(FBL_FileStream& stream) override;
   void ReadStructure(FBL_FileStream& stream) override;
 
+  // The number of a record is that of its chain, which says nothing about the value.
+  bool KeepByCondition(const SQL_Condition& /*node*/, FBL_BitSet& /*records*/) override {
+    return false;
+  }
+  bool HasKeyOfItsOwn(const void* /*value*/) const override { return false; }
   std::unique_ptr<FBL_BitSet> FindNulls() override;
   std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool /*unique*/) override {
     return nullptr;

@@ -76,6 +76,7 @@ void FBL_ApplyFormula::Run() {
   mRecords->AndWith(*mField.GetTable()->GetAllRecords());
 
   if (const u32 count = mRecords->Count(); count != 0) {
+    mField.RequireKey();
     mField.AttachIndex();
     // The index of a Unique field is needed to tell which values are taken.
     const bool hasIndex = mField.GetIndex() != nullptr;

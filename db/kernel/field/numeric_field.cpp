@@ -126,7 +126,8 @@ std::unique_ptr<FBL_BitSet> FBL_NumericField<T>::FindRangeByText(const FBL_Strin
 
 template <class T>
 bool FBL_NumericField<T>::KeepByCondition(const SQL_Condition& node, FBL_BitSet& records) {
-  if (node.negated || !SatisfiesOrder(node, 0) || HasMethod() || !GetSearchIndex()) return false;
+  if (node.negated || !SatisfiesOrder(node, 0) || HasMethod()) return false;
+  if (!GetSearchIndex() || !EnsureIndexBuilt()) return false;
   const T bound = ReadBound(node.value);
   const T upper = node.upper ? ReadBound(node.upper->value) : T{};
   records.KeepIf([&](RecID record) {

@@ -302,9 +302,8 @@ bool BF_STRING::KeepByCondition(const SQL_Condition& node, FBL_BitSet& records) 
   }
   const bool isPrefix = node.op == SQL_Condition::kBeginsWith;
   const bool isComparison = SatisfiesOrder(node, 0).has_value();
-  if ((!isPrefix && !isComparison) || IsIndexedByWords() || HasMethod() || !GetSearchIndex()) {
-    return false;
-  }
+  if ((!isPrefix && !isComparison) || IsIndexedByWords() || HasMethod()) return false;
+  if (!GetSearchIndex() || !EnsureIndexBuilt()) return false;
   std::vector<u8> value(GetValueSize() + 1);
   records.KeepIf([&](RecID record) {
     if (IsNullRecord(record)) return node.op == SQL_Condition::kNotEqual;

@@ -1,5 +1,6 @@
 #include <fstream>
 
+#include "field/formula.h"
 #include "object/object_test_support.h"
 
 namespace {
@@ -59,6 +60,13 @@ TEST_F(ObjectEncryptionTest, AnObjectHasAKeyOfItsOwn) {
     Table("Child").FindField("B")->FindRangeByText(&wanted, true, &wanted, true);
   };
   EXPECT_EQ(ErrorOf(search), kErrorWrongEncryptionKey);
+  const auto replace = [&] {
+    FBL_ApplyFormula(*Table("Child").FindField("B"),
+                     std::make_unique<FBL_ReplaceFormula>(nullptr, 0),
+                     Table("Child").GetAllRecords())
+        .Run();
+  };
+  EXPECT_EQ(ErrorOf(replace), kErrorWrongEncryptionKey);
   Table("Child").UseKey(Key("secret"));
   EXPECT_EQ(Rows(Table("Child")), Expected{"visible hiddenString hiddenText"});
   EXPECT_EQ(Find(Table("Child"), "B", "hiddenString"), std::vector<RecID>{1});

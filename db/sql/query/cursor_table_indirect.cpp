@@ -33,7 +33,11 @@ void DiscardValues(OBL_BaseObject& object) {
 // ---- Finding the rows
 
 void OBL_CursorTable_Indirect::Prepare(const SQL_Statement& statement) {
-  if (mColumns.empty()) MakeColumns(statement);
+  if (mColumns.empty()) {
+    MakeColumns(statement);
+  } else {
+    for (Column& column : mColumns) column.field.Reset();
+  }
   const std::vector<SQL_SortKey> order = MakeOrder(statement);
 
   auto rows = FindRows(mDataBase, statement, mEntries);
@@ -80,7 +84,6 @@ bool OBL_CursorTable_Indirect::Rest() {
   if (mIsJoined || std::any_of(mColumns.begin(), mColumns.end(), keepsMore)) return false;
   mRows->Clear();
   mPosition = 0;
-  for (Column& column : mColumns) column.field.Reset();
   return true;
 }
 

@@ -97,7 +97,9 @@ TEST_F(CursorTest, GoesOnWithOtherValues) {
   ASSERT_EQ(cursor.Open(), 0);
   cursor.GetField(1)->SetFromText("9");
   ASSERT_TRUE(cursor.Rest());
+  Table("t").GoToRecord(2);
   ASSERT_TRUE(cursor.Resume("SELECT a FROM t WHERE a = 8"));
+  EXPECT_EQ(cursor.GetField(1)->GetCurrentRecID(), 2u);
   EXPECT_EQ(CurrentRow(cursor), "0");
   EXPECT_FALSE(cursor.GetField(1)->HasChanged());
 
@@ -111,6 +113,38 @@ TEST_F(CursorTest, GoesOnWithOtherValues) {
     ASSERT_EQ(cursor.Open(), 0);
     EXPECT_FALSE(cursor.Rest());
   }
+}
+
+// Of two conditions for a field, the second may be answered together with the first, or by the
+// values of the few records that this one leaves. Not every kind can do either.
+TEST_F(CursorTest, CombinesConditions) {
+  Object& table = Create("u", {kTypeBoolean, kTypeText});
+  Add(table, {"1", "m"});
+  Add(table, {"0", "x"});
+  const struct {
+    const char* where;
+    std::vector<std::string> rows;
+  } cases[] = {
+      {"a >= 1 AND a < 1", {}},
+      {"a > 0 AND a <= 1", {"1 m"}},
+      {"a = 1 AND b >= 'a'", {"1 m"}},
+      {"b >= 'a' AND b < 'p'", {"1 m"}},
+  };
+  for (const auto& item : cases) {
+    OBL_Cursor cursor(*database);
+    cursor.Prepare((std::string("SELECT a, b FROM u WHERE ") + item.where).c_str());
+    ASSERT_EQ(cursor.Open(), 0) << item.where;
+    EXPECT_EQ(AllRows(cursor), item.rows) << item.where;
+  }
+
+  // That a condition can't be searched for doesn't depend on how many records are left for it.
+  FBL_BaseField& number = *Table("t").FindField("a");
+  number.SetFlag(kUnique | kNullable, true);
+  for (int i = 0; i < 2; ++i) Add(Table("t"), {"", "x"});
+  number.ClearFlag(kNullable, true);
+  OBL_Cursor cursor(*database);
+  cursor.Prepare("SELECT a FROM t WHERE b = 'y' AND a > 0");
+  EXPECT_EQ(cursor.Open(), kErrorFieldUnique);
 }
 
 // A refused change is told, and has no other effect.

@@ -28,7 +28,8 @@ bool IsUpperBound(SQL_Condition::Operator op) {
 }
 
 // "a >= 5 AND a < 9" as one condition: apart, each of the two can select half a table. None where
-// the two say something else. Of texts that are indexed by words, different words may satisfy them.
+// the two say something else. Of texts that are indexed by words, different words may satisfy them;
+// and a Boolean takes bounds that are the same for that value, though they are excluded.
 std::optional<SQL_Condition> MakeRange(const SQL_Where& one, const SQL_Where& other) {
   if (one.kind != SQL_Where::kComparison || other.kind != SQL_Where::kComparison) return {};
   const SQL_Condition& first = one.condition;
@@ -37,9 +38,9 @@ std::optional<SQL_Condition> MakeRange(const SQL_Where& one, const SQL_Where& ot
   if (!IsLowerBound(first.op) || !IsUpperBound(second.op)) return {};
   if (one.entry != other.entry || first.field != second.field) return {};
   if (first.negated || second.negated) return {};
-  if (first.field->GetTypeCode() == kTypeText || (first.field->GetFlags() & kIndexByWords)) {
-    return {};
-  }
+  const u8 type = first.field->GetTypeCode();
+  const bool isByWords = (first.field->GetFlags() & kIndexByWords) != 0;
+  if (type == kTypeText || type == kTypeBoolean || isByWords) return {};
   SQL_Condition range(first.op, first.field, first.value);
   range.upper = {second.value, second.op == SQL_Condition::kLessOrEqual};
   return range;
