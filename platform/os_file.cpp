@@ -1,6 +1,3 @@
-// Dates after 2038 must not keep a file from opening.
-#define _TIME_BITS 64
-
 #include "platform/os_file.h"
 
 #include <fcntl.h>

@@ -43,13 +43,13 @@ void BF_Picture::StoreJPEG(std::span<const u8> jpeg, u32 width, u32 height) {
   const FBL_BLOBFile* const file = GetBlobFile();
   if (!file) return;
   const u32 length = static_cast<u32>(jpeg.size());
-  std::vector<u8> value(kHeaderSize);
+  std::vector<u8> value(kHeaderSize + jpeg.size());
   StoreStored<u32>(&value[0], kJpegKind, file->IsSwapped());
   StoreStored<u32>(&value[4], length + kHeaderSize - kPrefixSize, file->IsSwapped());
   Store<u16>(&value[8], static_cast<u16>(length));
   Store<u16>(&value[14], static_cast<u16>(height));
   Store<u16>(&value[16], static_cast<u16>(width));
-  value.insert(value.end(), jpeg.begin(), jpeg.end());
+  std::copy(jpeg.begin(), jpeg.end(), value.begin() + kHeaderSize);
   WriteData(value.data(), static_cast<u32>(value.size()), 0);
 }
 
