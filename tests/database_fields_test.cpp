@@ -174,6 +174,13 @@ TEST_F(FieldsTest, EncryptedValuesNeedTheirKey) {
   EXPECT_EQ(Error(declared), 0);
   EXPECT_TRUE(declared.table.Call("FirstRecord").AsBoolean());
   EXPECT_EQ(text.Get("Value").AsString(), "secret");
+
+  const host::Object length =
+      declared.table.Call("CreateLongField", "length", "LENGTH(s)").AsObject();
+  length.Call("ChangeEncryption", "", "key");
+  EXPECT_EQ(Error(declared), 342);  // nothing of it is stored
+  Store(declared);                  // and the table can be changed as before
+  EXPECT_EQ(Error(declared), 0);
 }
 
 TEST_F(FieldsTest, BooleansMoveAsAColumn) {

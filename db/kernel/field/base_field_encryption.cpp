@@ -71,7 +71,9 @@ void FBL_BaseField::SetEncryption(const FBL_KeyHandle& key) {
   OpenFiles();
 }
 
+// A calculated field stores nothing that a key of its own could protect.
 void FBL_BaseField::ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey) {
+  if (IsMethod()) throw xFBL_Exception(kErrorFieldMethod);
   const FBL_CipherHandle current = GetDecryptor();
   if (IsEncrypted() &&
       (!current || !AreSameCipher(current, CreateCipher(kBlowfish, oldKey, true)))) {

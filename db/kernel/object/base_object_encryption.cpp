@@ -24,7 +24,9 @@ bool OBL_BaseObject::HasUnknownKey() {
          !items->GetItemValue(mItemRow, kItemObjectExample).IsEmpty();
 }
 
+// Calculated fields could once be given a key, which nothing accepted afterwards: it doesn't count.
 bool OBL_BaseObject::LacksFieldKey(FBL_BaseField& field) {
+  if (field.IsMethod()) return false;
   FBL_ItemTable* const items = GetItems();
   const RecID row = field.GetProperties().itemRow;
   if (!items || row == 0 || items->GetItemInt(row, kItemEncrypted) == 0) return false;
