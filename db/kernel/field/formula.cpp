@@ -11,10 +11,6 @@
 
 namespace {
 
-// With one in so many of the table's records it costs less to go through the whole index than to
-// look for the key of each.
-constexpr u32 kFewest = 64;
-
 // The records of a set that the table can have.
 std::unique_ptr<FBL_BitSet> ToBitSet(std::unique_ptr<FBL_Set> records, FBL_BaseField& field) {
   if (!records) throw xFBL_Exception(kErrorAssertionNull);
@@ -81,7 +77,7 @@ void FBL_ApplyFormula::Run() {
     // The index of a Unique field is needed to tell which values are taken.
     const bool hasIndex = mField.GetIndex() != nullptr;
     const bool updatesTogether = hasIndex && !(mField.GetFlags() & kUnique) && !IsObserved() &&
-                                 count >= table.recordCount / kFewest;
+                                 FBL_SecondaryIndex::AreMany(count, table.recordCount);
     mField.DropSortHelper();
     if (FBL_FieldOwner* const owner = mField.GetOwner()) owner->DropDependentMethodIndexes(&mField);
     if (updatesTogether) {

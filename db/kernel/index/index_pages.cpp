@@ -81,10 +81,9 @@ u32 FBL_IndexPages::Locate(u8 bucket, const FBL_IndexItem& item) {
 }
 
 bool FBL_IndexPages::StartsAfter(u32 page, const FBL_IndexItem& item, u64 rank) {
-  const FBL_PageStarts::Start known = mStarts.Find(mFile.PhysicalOf(page));
-  if (known.key && known.rank != rank) return rank < known.rank;
   u8 buffer[FBL_LogicalPage::kMaxKeyLength];
   const FBL_PageStarts::Start start = StartOf(page, buffer);
+  if (start.rank != rank) return rank < start.rank;
   const i32 order = mFormat->CompareWithStart(item, start);
   if (order != 0 || !ContinuesGroup(page)) return order < 0;
   return start.record == 0 ? StartsAfter(page - 1, item, rank) : item.record < start.record;

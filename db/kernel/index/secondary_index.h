@@ -107,8 +107,11 @@ class FBL_SecondaryIndex : public FBL_PageFile {
   void RemoveRecord(RecID record, Keys keys);
   void RemoveRecord(RecID record, const void* key) { RemoveRecord(record, Keys(&key, 1)); }
 
-  // Removes records that the index accounts for, whatever their keys. Reads the whole index, which
-  // pays when it is not for a few.
+  // Whether so many of a table's records make it worth going through the whole index, as the two
+  // below do, in place of looking for the keys of each.
+  static bool AreMany(u32 count, u32 recordCount) { return count >= recordCount / 64; }
+
+  // Removes records that the index accounts for, whatever their keys.
   void RemoveRecords(const FBL_BitSet& records);
   // Records that have other values now: the field is asked for their keys. Not for unique indexes.
   // The task is the one that has changed them.

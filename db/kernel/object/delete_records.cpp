@@ -2,14 +2,6 @@
 
 #include "object/base_object.h"
 
-namespace {
-
-// With fewer than one in so many of the table's records it costs less to look for each one's keys
-// than to go through the indexes.
-constexpr u32 kFewest = 64;
-
-}  // namespace
-
 OBL_DeleteRecords::OBL_DeleteRecords(OBL_BaseObject& object, std::unique_ptr<FBL_Set> records,
                                      const char* name)
     : FBL_Task(name), mObject(object), mRecords(std::move(records)) {}
@@ -29,7 +21,8 @@ void OBL_DeleteRecords::Run() {
 
 // An observer may want to stop half way.
 bool OBL_DeleteRecords::GoTogether() {
-  return !IsObserved() && mRecords->Count() >= mObject.GetRecordCount() / kFewest &&
+  return !IsObserved() &&
+         FBL_SecondaryIndex::AreMany(mRecords->Count(), mObject.GetRecordCount()) &&
          mObject.StandsAlone() && !mObject.LacksKey();
 }
 
