@@ -80,6 +80,7 @@ void FBL_BaseField::ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyH
     throw xFBL_WrongEncryptionKey();
   }
   const FBL_CipherHandle encryptor = CreateCipher(kBlowfish, newKey, false);
+  FBL_WholeChange change(GetStoredDataBase());
   ReplaceCiphers(current, encryptor, CreateCipher(kBlowfish, newKey, true));
 
   if (!MayStoreItems()) return;
@@ -90,7 +91,7 @@ void FBL_BaseField::ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyH
     items.SetValue(mProperties->itemRow, kItemEncryptedExample,
                    isOwn ? encryptor->GetCheckText().CString() : "");
   }
-  if (mOwner) mOwner->Flush();
+  change.Finish();
 }
 
 void FBL_BaseField::SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use) {

@@ -100,27 +100,13 @@ void OBL_ObjectTable::AdoptOldPointers() {
   }
   mTablePtr->DropIndexFile(true);
   opened.Close();
-  Flush();
   old.Delete();
-}
-
-// A process that ended while a field was being made can have left its description alone.
-void OBL_ObjectTable::MakeMissingFiles() {
-  if (IsReadOnly()) return;
-  for (FBL_BaseField* const field : mFields) {
-    if (!IsStored(*field) || field->GetProperties().valueFile->Exists()) continue;
-    field->CloseFiles();
-    field->CreateFiles();
-    field->SetRecordCount(GetMaxRecID());
-    field->OpenFiles();
-  }
 }
 
 // Without their key the indexes look damaged, and would be built from values that can't be read.
 void OBL_ObjectTable::OpenOrCreate() {
   FBL_Table::OpenOrCreate();
   if (mOwner.LacksKey()) return;
-  MakeMissingFiles();
   VerifyIndexes();
 }
 
