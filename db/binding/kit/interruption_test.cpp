@@ -87,8 +87,9 @@ class InterruptionTest : public KitTest {
       text += std::string(table->GetName().View()) + "\n";
       for (FBL_BaseField* const field : table->GetFields()) {
         text += " " + std::string(field->GetName().View()) + ":" +
-                std::to_string(field->GetTypeCode()) + "," + std::to_string(field->GetFlags() & ~kUniqueMark) +
-                "," + std::to_string(field->GetMaxTextLength()) +
+                std::to_string(field->GetTypeCode()) + "," +
+                std::to_string(field->GetFlags() & ~kUniqueMark) + "," +
+                std::to_string(field->GetMaxTextLength()) +
                 (field->IsEncrypted() ? " encrypted" : "");
       }
       for (bool more = table->FirstRecord(); more; more = table->NextRecord()) {
@@ -236,7 +237,6 @@ TEST_F(InterruptionTest, TheLastFlushOutlivesTheProcessAndThePower) {
     }
     image.Apply(change);
   }
-  std::printf("%d changes\n", number);
 }
 
 // One step or more fail; then there is room again. The database goes on, or says that it can't and

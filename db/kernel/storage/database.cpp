@@ -331,14 +331,13 @@ void FBL_DataBase::UpdateReadOnly() {
 }
 
 void FBL_DataBase::Flush() {
-  if (GetMainCache() == nullptr || mReadOnly || !mDescriptionFile) return;
+  if (GetMainCache() == nullptr || mReadOnly || !mDescriptionFile || mWholeChanges != 0) return;
   mUndoLog->RequireAccepting();
   Files files = GetFiles();
   std::erase_if(files, [](const FBL_DataFile* file) { return !file->IsOpen(); });
   for (FBL_DataFile* const file : files) file->WriteBackEmbeddedFiles();
   for (FBL_DataFile* const file : files) file->PrepareTables();
   for (FBL_DataFile* const file : files) file->WriteTables();
-  if (mWholeChanges != 0) return;
 
   for (FBL_DataFile* const file : files) {
     if (file->HasChanged()) file->Sync();

@@ -181,8 +181,8 @@ void FBL_DataBase::RunForGood(Steps steps) {
 }
 
 // A change of the structure. It begins and ends with a flush, so that the files have all of it or
-// nothing, whatever interrupts it. Flushes within it save nothing for good, and changes within it
-// are part of it. One that isn't finished leaves what it has done, or undone, to the next flush.
+// nothing, whatever interrupts it. Flushes within it do nothing, and changes within it are part of
+// it. One that isn't finished leaves what it has done, or undone, to the next flush.
 class FBL_WholeChange {
  public:
   explicit FBL_WholeChange(FBL_DataBase* database);  // none for what belongs to no database
