@@ -168,6 +168,7 @@ void FBL_UndoLog::Save(Role role, FBL_FileWin& container, u64 start, u64 end) {
     while (unit + count < last && !saved[unit + count] && count < kMostUnits) ++count;
     Append(role, container, u64{unit} * kUnit, count * kUnit);
     std::fill_n(saved.begin() + unit, count, true);
+    mUnsynced.push_back({role, unit, count});
     unit += count - 1;
   }
   if (mBuffer.size() >= kLargestBuffer) Write();
@@ -198,8 +199,13 @@ void FBL_UndoLog::Append(Role role, FBL_FileWin& container, u64 offset, u32 size
 
 void FBL_UndoLog::Write() {
   if (mBuffer.empty()) return;
-  WithKernelErrors(
-      [this] { mFile.WriteAt(mEnd, mBuffer.data(), static_cast<u32>(mBuffer.size())); });
+  try {
+    WithKernelErrors(
+        [this] { mFile.WriteAt(mEnd, mBuffer.data(), static_cast<u32>(mBuffer.size())); });
+  } catch (...) {
+    ForgetUnsynced();
+    throw;
+  }
   mEnd += mBuffer.size();
   mBuffer.clear();
 }
@@ -207,12 +213,31 @@ void FBL_UndoLog::Write() {
 void FBL_UndoLog::Sync() {
   if (mIsSynced) return;
   Write();
-  WithKernelErrors([this] {
-    mFile.Sync();
-    if (!mIsOnDisk) platform::SyncFolderOf(mPath);
-  });
-  if (!mIsOnDisk && mDescription) mDescription->Sync();
+  try {
+    WithKernelErrors([this] {
+      mFile.Sync();
+      if (!mIsOnDisk) platform::SyncFolderOf(mPath);
+    });
+    if (!mIsOnDisk && mDescription) mDescription->Sync();
+  } catch (...) {
+    ForgetUnsynced();
+    throw;
+  }
   mIsOnDisk = true;
+  mIsSynced = true;
+  mSyncedEnd = mEnd;
+  mUnsynced.clear();
+}
+
+// Nothing of it has been overwritten. Without it, what was saved before can be changed further.
+void FBL_UndoLog::ForgetUnsynced() {
+  for (const Units& units : mUnsynced) {
+    std::fill_n(mSaved[units.role].begin() + units.first, units.count, false);
+  }
+  mUnsynced.clear();
+  mBuffer.clear();
+  mEnd = mSyncedEnd;
+  mHasRecords = mEnd != 0;
   mIsSynced = true;
 }
 
@@ -250,8 +275,9 @@ void FBL_UndoLog::Empty() {
   mHoldsSecrets = mHasRecords = mIsDoubtful = false;
   mIsSynced = true;
   ++mNumber;
-  mEnd = 0;
+  mEnd = mSyncedEnd = 0;
   mBuffer.clear();
+  mUnsynced.clear();
   for (std::vector<bool>& saved : mSaved) saved.clear();
 }
 

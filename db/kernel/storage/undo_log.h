@@ -15,8 +15,8 @@
 // out, too. Old bytes go to it before they are overwritten. A finished flush empties it; opening
 // after the process ended in between plays it back. undo_log.cpp describes the layout.
 //
-// Failures are xFBL_Exception with the platform's numbers. What can't be written now is written by
-// the next call.
+// Failures are xFBL_Exception with the platform's numbers. What couldn't be written then counts as
+// never saved.
 class FBL_UndoLog {
  public:
   enum Role : u8 { kDescription, kData, kIndex, kBlob };
@@ -68,6 +68,7 @@ class FBL_UndoLog {
   void RestoreContainers(u32 number) const;
   void Append(Role role, FBL_FileWin& container, u64 offset, u32 size);
   void Write();
+  void ForgetUnsynced();
   void Cut(u32 state);
 
   Paths mContainers;
@@ -83,7 +84,14 @@ class FBL_UndoLog {
   i32 mRefusal = 0;
 
   u32 mNumber = 0;          // of the time since the last flush
+  u64 mSyncedEnd = 0;       // of what is on the disk
   u64 mEnd = 0;             // of what is written
   std::vector<u8> mBuffer;  // what isn't yet
+  struct Units {
+    Role role;
+    u32 first;
+    u32 count;
+  };
+  std::vector<Units> mUnsynced;
   std::array<std::vector<bool>, kRoles> mSaved;  // by units of 1024 bytes
 };
