@@ -16,7 +16,7 @@ constexpr const char* kKey = "key";
 struct Step {
   std::string sql;  // or the name of the action
   std::function<void(YDK_DataBase&)> run;
-  bool saves = true;  // all that was done until then, and itself
+  bool saves = true;  // all that was done until its end
 };
 
 class InterruptionTest : public KitTest {
@@ -64,6 +64,92 @@ class InterruptionTest : public KitTest {
         Sql("drop table Person", true),
         Sql("compact", true),
     };
+  }
+
+  // Statements that fail, since a table or a field isn't there, are part of it.
+  static std::vector<Step> RandomScript(u32 seed) {
+    std::mt19937 random(seed);
+    const auto pick = [&random](u32 count) { return static_cast<int>(random() % count); };
+    const auto sql = [](const std::string& text, bool saves) {
+      return Step{text,
+                  [text](YDK_DataBase& database) {
+                    ErrorOfStatement([&] { database.ExecuteSqlCommand(text.c_str(), {}); });
+                  },
+                  saves};
+    };
+    std::vector<Step> steps;
+    for (int left = 12; left != 0; --left) {
+      const std::string word = "W" + std::to_string(pick(20));
+      const std::string number = std::to_string(pick(50));
+      const std::string text(static_cast<size_t>(pick(pick(4) == 0 ? 9000 : 300)), 't');
+      const std::string table = pick(2) ? "City" : "Extra";
+      switch (pick(16)) {
+        case 0:
+        case 1:
+        case 2:
+          steps.push_back(sql("insert into " + table + " (Name, Zip, Note) values ('" + word +
+                                  "', " + number + ", '" + text + "')",
+                              false));
+          break;
+        case 3:
+          steps.push_back(sql("insert into Person (Name, Home) values ('" + word + "', 2)", false));
+          break;
+        case 4:
+          steps.push_back(sql("delete from " + table + " where Zip < " + number, false));
+          break;
+        case 5:
+          steps.push_back(sql("delete from Person where Name = 'Person1'", false));
+          break;
+        case 6:
+          steps.push_back(sql("update City set Note = '" + text + "' where Zip > 2", false));
+          break;
+        case 7:
+          steps.push_back(sql("update Person set Name = '" + word + "'", false));
+          break;
+        case 8:
+          steps.push_back(
+              sql("create table Extra (Name VarChar(300) indexed, Zip Long, Note Text "
+                  "compressed, Half Double method (Zip / 2) indexed)",
+                  false));
+          break;
+        case 9:
+          steps.push_back(sql("drop table " + table, false));
+          break;
+        case 10:
+          steps.push_back(sql("alter table Person add " + word + " VarChar(100) indexed", false));
+          break;
+        case 11:
+          steps.push_back(
+              sql("alter table City drop " + std::string(pick(2) ? "Zip" : "Note"), false));
+          break;
+        case 12:
+          steps.push_back(sql("compact", false));
+          break;
+        case 13:
+          steps.push_back(sql(pick(2) ? "reindex database" : "defragment", false));
+          break;
+        case 14:
+          steps.push_back(Script()[static_cast<size_t>(7 + pick(4))]);
+          steps.back().run = [run = steps.back().run](YDK_DataBase& database) {
+            if (!database.FindBaseObject("City") || !database.FindBaseObject("Person")) return;
+            if (database.FindBaseObject("City")->GetFieldByName("Zip") == nullptr) return;
+            ErrorOfStatement([&] { run(database); });
+          };
+          steps.back().saves = false;
+          break;
+        default:
+          steps.push_back(Script()[1]);
+          break;
+      }
+    }
+    return steps;
+  }
+
+  // What a full disk refuses is told; other failures belong to the script.
+  template <class Run>
+  static void ErrorOfStatement(Run run) {
+    const i32 error = ErrorOf(run);
+    if (error == platform::kDiskFull) throw xFBL_Exception(error);
   }
 
   void Build() {
@@ -167,10 +253,12 @@ class InterruptionTest : public KitTest {
     FBL_String report;
     ASSERT_TRUE(database->GetKernel().Diagnose(report, true)) << report.View();
     ASSERT_NO_FATAL_FAILURE(CheckIndexes(*database, mWords));
-    Run("insert into City (Name) values ('New')");
     Run("create table Added (Name VarChar(10) indexed)");
     Run("insert into Added values ('x')");
-    Run("delete from City where Name = 'New'");
+    if (database->FindBaseObject("City")) {
+      Run("insert into City (Name) values ('New')");
+      Run("delete from City where Name = 'New'");
+    }
     ASSERT_NO_FATAL_FAILURE(CheckIndexes(*database, mWords));
     ASSERT_TRUE(database->GetKernel().Diagnose(report, true)) << report.View();
     database->Close();
@@ -200,15 +288,80 @@ class InterruptionTest : public KitTest {
     return moments;
   }
 
-  // What may be found after an end within a step: what was saved, and what the step saves.
-  static std::set<std::string> Allowed(const std::vector<Step>& steps,
-                                       const std::vector<std::string>& states, size_t step) {
-    size_t saved = step;
-    while (saved != 0 && !steps[saved - 1].saves) --saved;
-    std::set<std::string> allowed{states[saved]};
-    const bool saves = step == steps.size() || steps[step].saves;
-    if (saves) allowed.insert({states[step], states[std::min(step + 1, steps.size())]});
-    return allowed;
+  // Ends the process, or the power, before each of the changes that the steps make to the disk.
+  // Returns how often.
+  int InterruptEverywhere(const std::vector<Step>& steps, u32 seed) {
+    DiskImage image(ReadFiles());
+    std::vector<std::string> states;
+    const std::vector<Moment> moments = Record(steps, states);
+    std::mt19937 random(seed);
+    std::set<std::string> saved{states[0]};
+    std::set<std::string> afterPowerCut = saved;
+    size_t current = 0;
+    int number = 0;
+    for (const auto& [change, step] : moments) {
+      for (; current < step; ++current) {
+        if (steps[current].saves) saved = afterPowerCut = {states[current + 1]};
+      }
+      SCOPED_TRACE(testing::Message() << "change " << number << " in "
+                                      << (step < steps.size() ? steps[step].sql : "close") << ": "
+                                      << change.file << " " << change.kind << " " << change.offset);
+      if (change.kind != DiskChange::kSync) {
+        WriteFiles(image.GetFiles());
+        CheckLeft(saved);
+        ++number;
+      }
+      if (!HasFatalFailure() && random() % 5 == 0) {
+        SCOPED_TRACE("power cut");
+        WriteFiles(image.AfterPowerCut([&] { return random() % 2 == 0; }));
+        CheckLeft(afterPowerCut);
+        ++number;
+      }
+      if (HasFatalFailure()) return number;
+
+      // The undo log is emptied by writing its header: what was done until then is saved.
+      const bool isLog = change.file == "test.ydb.undo";
+      const bool isEmptying = isLog && change.kind == DiskChange::kWrite && change.offset == 0 &&
+                              change.bytes.size() == 12;
+      if (isEmptying) {
+        saved = {states[step], states[std::min(step + 1, steps.size())]};
+        afterPowerCut.insert(saved.begin(), saved.end());
+      }
+      if (isLog && change.kind == DiskChange::kSync) afterPowerCut = saved;
+      if (isLog && change.kind == DiskChange::kCut && step < steps.size() &&
+          steps[step].sql == "encryption") {
+        EXPECT_EQ(image.GetFiles().at(change.file).find("City2"), std::string::npos);
+      }
+      image.Apply(change);
+    }
+    return number;
+  }
+
+  // From one write on the disk is full, until a step has failed. The database goes on, or says that
+  // it can't and is as it was flushed when it is opened again. Returns whether a step has failed.
+  bool FillDisk(const std::vector<Step>& steps, int failAt) {
+    int writes = 0;
+    bool isFull = false;
+    bool hasFailed = false;
+    WatchedDisk disk{folder, [&](const DiskChange& change) {
+                       if (change.kind == DiskChange::kWrite && writes++ == failAt) isFull = true;
+                       return !isFull;
+                     }};
+    std::string saved = Describe(*database);
+    for (const Step& step : steps) {
+      watchedDisk = &disk;
+      if (ErrorOf([&] { step.run(*database); }) == platform::kDiskFull) {
+        hasFailed = true;
+        isFull = false;
+      }
+      const i32 error = ErrorOf([&] { database->GetKernel().Flush(); });
+      watchedDisk = nullptr;
+      EXPECT_TRUE(error == 0 || error == platform::kDiskFull) << error;
+      if (error == 0) saved = Describe(*database);
+    }
+    ErrorOf([&] { database->Close(); });
+    CheckLeft({saved});
+    return hasFailed;
   }
 
   std::set<std::string> mWords;
@@ -216,63 +369,47 @@ class InterruptionTest : public KitTest {
 
 TEST_F(InterruptionTest, TheLastFlushOutlivesTheProcessAndThePower) {
   Build();
-  DiskImage image(ReadFiles());
-  const std::vector<Step> steps = Script();
-  std::vector<std::string> states;
-  const std::vector<Moment> moments = Record(steps, states);
-  std::mt19937 random(1);
-  int number = 0;
-  for (const auto& [change, step] : moments) {
-    SCOPED_TRACE(testing::Message() << "change " << number << ", step " << step << ", "
-                                    << (step < steps.size() ? steps[step].sql : "close") << ", "
-                                    << change.file << " " << change.kind << " " << change.offset);
-    if (change.kind != DiskChange::kSync) {
-      WriteFiles(image.GetFiles());
-      ASSERT_NO_FATAL_FAILURE(CheckLeft(Allowed(steps, states, step)));
-    }
-    if (++number % 5 == 0) {
-      SCOPED_TRACE("power cut");
-      WriteFiles(image.AfterPowerCut([&] { return random() % 2 == 0; }));
-      ASSERT_NO_FATAL_FAILURE(CheckLeft(Allowed(steps, states, step)));
-    }
-    image.Apply(change);
-  }
+  EXPECT_GT(InterruptEverywhere(Script(), 1), 300);
 }
 
-// One step or more fail; then there is room again. The database goes on, or says that it can't and
-// is as it was flushed when it is opened again.
 TEST_F(InterruptionTest, AFullDiskCostsNothingThatWasSaved) {
   Build();
   database->Close();
   const Files files = ReadFiles();
-  const std::vector<Step> steps = Script();
   bool hasFailed = true;
   for (int failAt = 0; hasFailed; failAt += 1 + failAt / 8) {
     SCOPED_TRACE(failAt);
     WriteFiles(files);
     ASSERT_NO_FATAL_FAILURE(OpenWithOrWithoutKey());
-    int writes = 0;
-    bool isFull = false;
-    WatchedDisk disk{folder, [&](const DiskChange& change) {
-                       if (change.kind == DiskChange::kWrite && writes++ == failAt) isFull = true;
-                       return !isFull;
-                     }};
-    std::string saved = Describe(*database);
-    watchedDisk = &disk;
-    hasFailed = false;
-    for (const Step& step : steps) {
-      const std::string before = Describe(*database);
-      const i32 error = ErrorOf([&] { step.run(*database); });
-      if (error != 0) {
-        ASSERT_TRUE(hasFailed || error == platform::kDiskFull) << step.sql << " " << error;
-        hasFailed = true;
-        isFull = false;
-      }
-      if (ErrorOf([&] { database->GetKernel().Flush(); }) == 0) saved = Describe(*database);
+    ASSERT_NO_FATAL_FAILURE(hasFailed = FillDisk(Script(), failAt));
+  }
+}
+
+// Takes minutes: --gtest_also_run_disabled_tests --gtest_filter=*DISABLED*
+TEST_F(InterruptionTest, DISABLED_ThousandsOfTimes) {
+  int interruptions = 0;
+  int fullDisks = 0;
+  for (u32 seed = 1; interruptions < 10'000 || fullDisks < 1'000; ++seed) {
+    SCOPED_TRACE(testing::Message() << "seed " << seed);
+    database = std::make_unique<YDK_DataBase>();
+    Build();
+    database->Close();
+    const Files files = ReadFiles();
+    Open();
+    const std::vector<Step> steps = RandomScript(seed);
+    interruptions += InterruptEverywhere(steps, seed);
+    ASSERT_FALSE(HasFailure());
+    bool hasFailed = true;
+    for (int failAt = static_cast<int>(seed % 7); hasFailed; failAt += 7) {
+      SCOPED_TRACE(failAt);
+      WriteFiles(files);
+      ASSERT_NO_FATAL_FAILURE(OpenWithOrWithoutKey());
+      hasFailed = FillDisk(steps, failAt);
+      fullDisks += hasFailed;
+      ASSERT_FALSE(HasFailure());
     }
-    watchedDisk = nullptr;
-    ErrorOf([&] { database->Close(); });
-    ASSERT_NO_FATAL_FAILURE(CheckLeft({saved}));
+    std::printf("%d interruptions, %d full disks\n", interruptions, fullDisks);
+    std::fflush(stdout);
   }
 }
 

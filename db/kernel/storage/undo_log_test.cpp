@@ -1,6 +1,9 @@
 #include "storage/undo_log.h"
 
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <time.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -9,6 +12,16 @@
 
 #include "storage/cache.h"
 #include "storage/database.h"
+
+static int secondsAhead = 0;
+
+// Stands in for that of the system's library.
+extern "C" __attribute__((visibility("default"))) int clock_gettime(clockid_t clock,
+                                                                    timespec* time) noexcept {
+  const int result = static_cast<int>(syscall(SYS_clock_gettime64, clock, time));
+  time->tv_sec += secondsAhead;
+  return result;
+}
 
 namespace {
 
@@ -232,6 +245,23 @@ TEST_F(UndoLogTest, WhatCantBeUndoneEndsWithClose) {
   EXPECT_TRUE(ReadFiles() == files);
   EXPECT_EQ(Open(), 0);
   EXPECT_EQ(Read(), "flushed");
+}
+
+TEST_F(UndoLogTest, FlushesByItselfBetweenTwoOperations) {
+  WriteFiles(mClosed);
+  ASSERT_EQ(Open(), 0);
+  Write("changed");
+  const auto isSaved = [this] { return fs::file_size(mFolder + "/" + kLog) == 12; };
+  {
+    const FBL_Operation operation(mDatabase.get());
+    EXPECT_FALSE(isSaved());
+    secondsAhead = 61;
+    const FBL_Operation within(mDatabase.get());
+    EXPECT_FALSE(isSaved());
+  }
+  const FBL_Operation next(mDatabase.get());
+  EXPECT_TRUE(isSaved());
+  secondsAhead = 0;
 }
 
 }  // namespace
