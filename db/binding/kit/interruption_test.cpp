@@ -1,5 +1,6 @@
 // What a database keeps when the process, the machine or the disk fails at any moment.
 #include <fstream>
+#include <numeric>
 #include <random>
 #include <set>
 
@@ -165,16 +166,17 @@ class InterruptionTest : public KitTest {
     database->GetKernel().Flush();
   }
 
-  // The structure and all values.
+  // The structure and all values. A table can stand elsewhere when it is opened again, and the
+  // first search by a field makes its index.
   static std::string Describe(YDK_DataBase& database) {
-    std::string text;
+    std::set<std::string> tables;
     for (OBL_BaseObject* const table : database.GetKernel().GetBaseObjects()) {
       if (table->IsSystemObject()) continue;
-      text += std::string(table->GetName().View()) + "\n";
+      std::string text = std::string(table->GetName().View()) + "\n";
       for (FBL_BaseField* const field : table->GetFields()) {
         text += " " + std::string(field->GetName().View()) + ":" +
                 std::to_string(field->GetTypeCode()) + "," +
-                std::to_string(field->GetFlags() & ~kUniqueMark) + "," +
+                std::to_string(field->GetFlags() & ~(kUniqueMark | kIndexed)) + "," +
                 std::to_string(field->GetMaxTextLength()) +
                 (field->IsEncrypted() ? " encrypted" : "");
       }
@@ -185,9 +187,9 @@ class InterruptionTest : public KitTest {
           text += " " + std::string(value ? value->View() : "-");
         }
       }
-      text += "\n";
+      tables.insert(text + "\n");
     }
-    return text;
+    return std::accumulate(tables.begin(), tables.end(), std::string());
   }
 
   // Each index must find for a value the records that have it, also for those that it had before.
@@ -209,7 +211,7 @@ class InterruptionTest : public KitTest {
         }
         for (const auto& [value, records] : expected) {
           OBL_SearchSet search(table);
-          search.GetGroup(1)->AddCondition(field, value.c_str());
+          search.GetGroup(1)->AddCondition(field, ("= '" + value + "'").c_str());
           ASSERT_EQ(Records(table->FindBySearchSet(search).get()), records)
               << table->GetName().View() << "." << field->GetName().View() << " = " << value;
         }
@@ -328,8 +330,10 @@ class InterruptionTest : public KitTest {
         afterPowerCut.insert(saved.begin(), saved.end());
       }
       if (isLog && change.kind == DiskChange::kSync) afterPowerCut = saved;
-      if (isLog && change.kind == DiskChange::kCut && step < steps.size() &&
-          steps[step].sql == "encryption") {
+      // All plain text in the log is from this step then.
+      const bool hadSecrets = step > 0 && step < steps.size() && steps[step - 1].saves &&
+                              steps[step].sql == "encryption";
+      if (isLog && change.kind == DiskChange::kCut && hadSecrets) {
         EXPECT_EQ(image.GetFiles().at(change.file).find("City2"), std::string::npos);
       }
       image.Apply(change);
@@ -359,7 +363,8 @@ class InterruptionTest : public KitTest {
       EXPECT_TRUE(error == 0 || error == platform::kDiskFull) << error;
       if (error == 0) saved = Describe(*database);
     }
-    ErrorOf([&] { database->Close(); });
+    const std::string last = Describe(*database);
+    if (ErrorOf([&] { database->Close(); }) == 0) saved = last;
     CheckLeft({saved});
     return hasFailed;
   }

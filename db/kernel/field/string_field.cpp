@@ -84,7 +84,8 @@ void BF_STRING::SetMaxLength(u16 length, bool store) {
     mOwner->DropDependentMethodIndexes(this);  // texts may have been cut
   }
   if (!store || !MayStoreItems()) return;
-  GetItemTable()->SetIntValue(mProperties->itemRow, kItemMaxLength, length);
+  GetDataBase()->RunForGood(
+      [&] { GetItemTable()->SetIntValue(mProperties->itemRow, kItemMaxLength, length); });
   change.Finish();
 }
 

@@ -139,7 +139,7 @@ void OBL_BaseObject::ChangeKey(const FBL_KeyHandle& oldKey, const FBL_KeyHandle&
   ReplaceFieldCiphers(GetOwnFields(), mDecryptor, encryptor, decryptor);
   mEncryptor = encryptor;
   mDecryptor = decryptor;
-  StoreItems();
+  mDataBase.RunForGood([this] { StoreItems(); });
   change.Finish();
 }
 
@@ -192,9 +192,11 @@ void OBL_BaseObject::ReplaceFieldCiphers(const std::vector<FBL_BaseField*>& fiel
       done.push_back({field, encryptor});
     }
   } catch (...) {
-    for (const Change& change : done) {
-      change.field->ReplaceCiphers(newDecryptor, change.encryptor, oldDecryptor);
-    }
+    mDataBase.RunForGood([&] {
+      for (const Change& change : done) {
+        change.field->ReplaceCiphers(newDecryptor, change.encryptor, oldDecryptor);
+      }
+    });
     throw;
   }
 }

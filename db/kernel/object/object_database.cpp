@@ -190,10 +190,12 @@ void OBL_DataBase::ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHa
   OBL_BaseObject::ReplaceCiphers(objects, oldDecryptor, encryptor, decryptor);
   mDataEncryptor = encryptor;
   mDataDecryptor = decryptor;
-  mItemTable->SetIntValue(mItemRow, kEncrypted, encryptor ? 1 : 0);
-  mItemTable->SetValue(mItemRow, kEncryptedExample,
-                       encryptor ? encryptor->GetCheckText().CString() : "");
-  for (OBL_BaseObject* const object : objects) object->StoreItems();
+  RunForGood([&] {
+    mItemTable->SetIntValue(mItemRow, kEncrypted, encryptor ? 1 : 0);
+    mItemTable->SetValue(mItemRow, kEncryptedExample,
+                         encryptor ? encryptor->GetCheckText().CString() : "");
+    for (OBL_BaseObject* const object : objects) object->StoreItems();
+  });
   change.Finish();
 }
 

@@ -182,7 +182,7 @@ FBL_BaseField* OBL_ObjectTable::ChangeFieldType(FBL_BaseField* field, u8 newType
   mFields.Remove(position, true);
   mFields.InsertAt(position - 1, replacement);
   mOwner.ReplaceField(*field, *replacement);
-  replacement->Replace(*field);
+  mDataBase.RunForGood([&] { replacement->Replace(*field); });
   replacement->SetOwner(&mOwner);
   replacement->AttachIndex();
   return replacement;

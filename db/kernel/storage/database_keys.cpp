@@ -102,7 +102,7 @@ void FBL_DataBase::ChangeStructureEncryption(const FBL_KeyHandle& oldKey,
   }
 
   const bool isEncrypted = static_cast<bool>(mStructureEncryptor);
-  mItemTable->SetIntValue(mItemRow, kStructureEncrypted, isEncrypted);
+  RunForGood([&] { mItemTable->SetIntValue(mItemRow, kStructureEncrypted, isEncrypted); });
   FBL_DataFileHeader header = mDescriptionFile->GetHeader();
   header.structureEncrypted = isEncrypted;
   mDescriptionFile->SetHeader(header);
