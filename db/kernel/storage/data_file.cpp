@@ -480,8 +480,7 @@ void FBL_DataFile::LoadTables() {
 
   LoadLinks();
   LoadFilesTable();
-  bool areChainsWhole = true;
-  FindUsedSegments(areChainsWhole);
+  CheckChains();
   mLinks.OnFlushed();
   mFilesTable.Open();
 
@@ -535,9 +534,7 @@ void FBL_DataFile::LoadFilesTable() {
   mFilesTable.Clear();
   mFilesTable.mEntrySize = size;
   mFilesTable.SetEntry(0, own);
-  bool isWhole = true;
-  FindUsedSegments(isWhole);
-  if (!isWhole) throw xFBL_DataFileError();
+  if (!CheckChains()) throw xFBL_DataFileError();
 
   std::vector<u8> table(static_cast<u32>(own.length / size * size));
   VisitPieces(mFilesTable.mEntries[0], 0, table.size(), [&](u64 place, u64 done, u32 count) {

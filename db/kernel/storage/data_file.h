@@ -166,8 +166,7 @@ class FBL_DataFile : public FBL_FileWin {
   u32 ReadEmbedded(FBL_EmbededFile& file, void* buffer, u64 position, u32 length);
   void WriteEmbedded(FBL_EmbededFile& file, const void* buffer, u64 position, u32 length);
   Entry& GetEntry(const FBL_EmbededFile& file);
-  void Lengthen(FBL_EmbededFile& file, u64 length, u64 dataStart,
-                const std::function<void()>& write);
+  void Lengthen(FBL_EmbededFile& file, u64 length, u64 dataStart);
   void ClearStored(FBL_EmbededFile& file, u64 from, u64 to, u64 newSpace);
   void ClearCiphered(FBL_EmbededFile& file, u64 from, u64 to);
   void PrepareEmbedded(const FBL_EmbededFile& file, u64 position, u64 length);
@@ -220,8 +219,7 @@ class FBL_DataFile : public FBL_FileWin {
   void CopySegment(u32 from, u32 to);
   void Redirect(Pointer pointer, u32 to);
   void GrowLinkTable();
-  std::vector<bool> FindUsedSegments(bool& areChainsWhole);
-  void FreeLostSegments();
+  bool CheckChains();
 
   FBL_DataBase* mDataBase;
   FBL_UndoLog* mUndoLog = nullptr;

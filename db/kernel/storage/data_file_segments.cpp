@@ -149,7 +149,7 @@ void FBL_DataFile::SetEmbeddedLength(FBL_EmbededFile& file, u64 length) {
   Entry& entry = GetEntry(file);
   const u64 before = entry.descriptor.length;
   if (length > before) {
-    Lengthen(file, length, length, [] {});
+    Lengthen(file, length, length);
   } else if (length < before) {
     FBL_FileDescriptor shorter = entry.descriptor;
     shorter.length = length;
@@ -178,40 +178,32 @@ void FBL_DataFile::WriteEmbedded(FBL_EmbededFile& file, const void* buffer, u64 
                                  u32 length) {
   RequireWritable();
   Entry& entry = GetEntry(file);
-  const auto write = [&] {
-    VisitPieces(entry, position, length, [&](u64 place, u64 done, u32 count) {
-      WriteAt(static_cast<const u8*>(buffer) + static_cast<u32>(done), place, count);
-    });
-  };
   // The filling of an enciphered file's last unit doesn't count.
   const u64 end = std::min(position + length, file.LengthAfterWrite(position + length));
-  if (end > entry.descriptor.length) {
-    Lengthen(file, end, position, write);
-  } else {
-    write();
-  }
+  if (end > entry.descriptor.length) Lengthen(file, end, position);
+  VisitPieces(entry, position, length, [&](u64 place, u64 done, u32 count) {
+    WriteAt(static_cast<const u8*>(buffer) + static_cast<u32>(done), place, count);
+  });
 }
 
-// `write` fills the file from dataStart on; what lies between the old end and there is cleared.
-void FBL_DataFile::Lengthen(FBL_EmbededFile& file, u64 length, u64 dataStart,
-                            const std::function<void()>& write) {
+// What lies between the old end and dataStart is cleared; the caller writes the rest.
+void FBL_DataFile::Lengthen(FBL_EmbededFile& file, u64 length, u64 dataStart) {
   Entry& entry = GetEntry(file);
-  const u64 before = entry.descriptor.length;
-  const u32 had = SegmentsFor(before);
+  FBL_FileDescriptor longer = entry.descriptor;
+  const u32 had = SegmentsFor(longer.length);
   const u32 needed = SegmentsFor(length);
   if (needed == kLast) throw xFBL_DataFileError();
+  u64 newSpace = GetLength();
+  if (needed > had) newSpace = AppendSegments(entry, needed - had);
   try {
-    u64 newSpace = GetLength();
-    if (needed > had) newSpace = AppendSegments(entry, needed - had);
-    if (dataStart > before) ClearStored(file, before, dataStart, newSpace);
-    write();
-    FBL_FileDescriptor longer = entry.descriptor;
-    longer.length = length;
-    mFilesTable.WriteDescriptor(mFilesTable.FindIndex(file.mId), longer);
+    if (dataStart > longer.length) ClearStored(file, longer.length, dataStart, newSpace);
   } catch (...) {
     if (needed > had) TruncateChain(entry, had);
     throw;
   }
+  longer.firstSegment = entry.descriptor.firstSegment;  // it can have moved
+  longer.length = length;
+  mFilesTable.WriteDescriptor(mFilesTable.FindIndex(file.mId), longer);
 }
 
 // The container is zero from newSpace on.
@@ -366,7 +358,6 @@ void FBL_DataFile::GrowLinkTable() {
 void FBL_DataFile::Compact() {
   if (!IsOpen()) return;
   RequireWritable();
-  FreeLostSegments();
 
   std::vector<Pointer> pointers(mLinks.Capacity() + 1);
   for (u32 segment = mHeader.linkTableSegments + 1; segment <= mLinks.Capacity(); ++segment) {
@@ -400,12 +391,12 @@ void FBL_DataFile::Compact() {
 
 // --- Damage
 
-// By number. Marks the files whose chain can't be right as damaged, and cuts such a chain where it
-// goes wrong, so that what is allocated later can't make it look right again.
-std::vector<bool> FBL_DataFile::FindUsedSegments(bool& areChainsWhole) {
+// Marks the files whose chain can't be right, and cuts such a chain where it goes wrong, so that
+// what is allocated later can't make it look right again. False when there is any.
+bool FBL_DataFile::CheckChains() {
   const u32 count = std::min(CountSegments(), mLinks.Capacity());
   std::vector<bool> used(count + 1);
-  areChainsWhole = true;
+  bool areWhole = true;
   for (Entry& entry : mFilesTable.mEntries) {
     if (!entry.descriptor.IsLive()) continue;
     const u32 length = SegmentsFor(entry.descriptor.length);
@@ -415,7 +406,7 @@ std::vector<bool> FBL_DataFile::FindUsedSegments(bool& areChainsWhole) {
     for (u32 i = 0; i < length && !entry.isDamaged; ++i) {
       // A chain that is too short can be read up to its end.
       if (i != 0 && segment == kLast) {
-        areChainsWhole = false;
+        areWhole = false;
         break;
       }
       if (!CanHoldFile(segment) || segment > count || used[segment]) {
@@ -428,23 +419,7 @@ std::vector<bool> FBL_DataFile::FindUsedSegments(bool& areChainsWhole) {
       previous = segment;
       segment = mLinks.Get(segment);
     }
-    if (entry.isDamaged) areChainsWhole = false;
+    areWhole = areWhole && !entry.isDamaged;
   }
-  return used;
-}
-
-// Segments that are in use by the link table, but by no file: crashes of older programs left them.
-// Where a chain is damaged they may be
-// what a repair needs.
-void FBL_DataFile::FreeLostSegments() {
-  bool areChainsWhole = true;
-  const std::vector<bool> used = FindUsedSegments(areChainsWhole);
-  if (!areChainsWhole) return;
-  for (Entry& entry : mFilesTable.mEntries) {
-    if (!entry.descriptor.IsLive()) continue;
-    mLinks.Set(NthSegment(entry, SegmentsFor(entry.descriptor.length)), kLast);
-  }
-  for (u32 segment = mHeader.linkTableSegments + 1; segment <= mLinks.Capacity(); ++segment) {
-    if (segment >= used.size() || !used[segment]) mLinks.Set(segment, kFree);
-  }
+  return areWhole;
 }
