@@ -1,5 +1,5 @@
-// SQLite as its users tune it: prepared statements, one transaction for each step, no journal and
-// no waiting for the disk, since the other side has neither.
+// SQLite as its users tune it: prepared statements, one transaction for each step. Both sides
+// promise the same: what a step has saved outlives the process and a power cut.
 #include <sqlite3.h>
 
 #include <stdexcept>
@@ -170,8 +170,8 @@ class Sqlite : public Contender {
     if (sqlite3_open(mPath.c_str(), &mDatabase) != SQLITE_OK) {
       throw std::runtime_error(sqlite3_errmsg(mDatabase));
     }
-    Run("pragma journal_mode = off");
-    Run("pragma synchronous = off");
+    Run("pragma journal_mode = delete");
+    Run("pragma synchronous = full");
     Run("pragma cache_size = -" + std::to_string(kCacheSize / 1024));
   }
 

@@ -272,6 +272,18 @@ void DeleteFile(const std::string& path) {
   if (unlink(path.c_str()) != 0) ThrowForPath(errno, path);
 }
 
+void SyncFolderOf(const std::string& path) {
+  const auto slash = path.rfind('/');
+  const std::string folder = slash == std::string::npos ? "." : path.substr(0, slash + 1);
+  const int descriptor = open(folder.c_str(), O_RDONLY | O_CLOEXEC | O_DIRECTORY);
+  if (descriptor < 0) ThrowForPath(errno, folder);
+  // Some file systems can't, and need no asking.
+  const bool isDone = fsync(descriptor) == 0 || errno == EINVAL;
+  const int error = errno;
+  close(descriptor);
+  if (!isDone) throw Error{ErrorCode(error)};
+}
+
 std::string GetTemporaryFolder() {
   const char* const wanted = getenv("TMPDIR");
   std::string folder = wanted != nullptr && *wanted == '/' && IsFolder(wanted) ? wanted : "/tmp";

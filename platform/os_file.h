@@ -84,6 +84,9 @@ bool IsReadOnlyFile(const std::string& path);
 // read-only one or a folder.
 void DeleteFile(const std::string& path);
 
+// Returns when the names of the files in the folder of this one have reached the device.
+void SyncFolderOf(const std::string& path);
+
 // Where temporary files go, with a slash at the end.
 std::string GetTemporaryFolder();
 

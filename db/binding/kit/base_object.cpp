@@ -171,9 +171,11 @@ YDK_Field* YDK_BaseObject::CreateField(const char* name, u8 type, const YDK_Fiel
   CurrentKitBaseObject = this;
   if (!mKernel || !mDataBase.Owns(this) || GetFieldByName(name)) return nullptr;
   CurrentDataBase = &mDataBase.GetKernel();
+  FBL_WholeChange change(&mDataBase.GetKernel());
   FBL_BaseField* const kernel = mKernel->CreateField(name, type, ToKernel(settings, methodText));
   if (!kernel) return nullptr;
   SyncFields();
+  change.Finish();
   return GetFieldByName(name);
 }
 
@@ -182,9 +184,11 @@ void YDK_BaseObject::DeleteField(YDK_Field& field) {
   FBL_BaseField* const kernel = field.GetKernel();
   if (GetFieldIndex(&field) == 0 || !kernel || !mDataBase.Owns(this)) throw xFBL_FieldError();
   mDataBase.DeleteCursorsOf(*mKernel);
+  FBL_WholeChange change(&mDataBase.GetKernel());
   mKernel->DeleteField(kernel);
   if (mKernel->FieldIndex(kernel) != 0) throw xFBL_FieldError();
   RemoveField(field);
+  change.Finish();
 }
 
 YDK_Field* YDK_BaseObject::ChangeType(YDK_Field& field, u8 newType, u32 param) {
@@ -193,9 +197,11 @@ YDK_Field* YDK_BaseObject::ChangeType(YDK_Field& field, u8 newType, u32 param) {
   if (number == 0 || !field.GetKernel() || !mDataBase.Owns(this)) throw xFBL_FieldError();
   mDataBase.DeleteCursorsOf(*mKernel);
   CurrentDataBase = &mDataBase.GetKernel();
+  FBL_WholeChange change(&mDataBase.GetKernel());
   FBL_BaseField* const kernel = mKernel->ChangeFieldType(field.GetKernel(), newType, param);
   if (!kernel) return nullptr;
   const std::unique_ptr<YDK_Field> old = std::exchange(mFields[number], WrapKernelField(*kernel));
+  change.Finish();
   return mFields[number].get();
 }
 

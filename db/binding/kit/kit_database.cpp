@@ -190,9 +190,12 @@ YDK_BaseObject& YDK_DataBase::MakeBaseObject(const char* name) {
 YDK_BaseObject& YDK_DataBase::CreateBaseObject(const char* name) {
   if (!IsOpen()) throw xFBL_DatabaseIsNotOpened();
   const bool isTaken = mKernel.FindBaseObject(name) || FindBaseObject(name);
+  FBL_WholeChange change(&mKernel);
   OBL_BaseObject* const kernel = isTaken ? nullptr : mKernel.CreateBaseObject(name);
   if (!kernel) throw xOBL_BaseObjectError();
-  return AdoptKernelBaseObject(*kernel);
+  YDK_BaseObject& object = AdoptKernelBaseObject(*kernel);
+  change.Finish();
+  return object;
 }
 
 void YDK_DataBase::DeleteBaseObject(YDK_BaseObject* object) {
@@ -208,8 +211,11 @@ void YDK_DataBase::DeleteBaseObject(YDK_BaseObject* object) {
       auto* const pointer = dynamic_cast<F_ObjectPTR*>(kernel->GetLinks().GetItem(i));
       if (pointer && pointer->GetTarget() == kernel) pointer->SetTarget(nullptr, true);
     }
+    FBL_WholeChange change(&mKernel);
     kernel->Drop();
     object->ForgetKernel();
+    RemoveBaseObject(*object);
+    return change.Finish();
   }
   RemoveBaseObject(*object);
 }

@@ -208,15 +208,17 @@ void SqlCreate(SqlCommand& command) {
   } while (scanner.Take(','));
   scanner.Expect(')', kErrorExpectedComma);
 
+  FBL_WholeChange change(&command.database.GetKernel());
   YDK_BaseObject& table = command.database.CreateBaseObject(name.c_str());
   for (const FieldInfo& field : fields) AddFieldFromInfo(table, field);
-  command.database.GetKernel().Flush();
+  change.Finish();
 }
 
 void SqlAlter(SqlCommand& command) {
   SqlScanner& scanner = command.scanner;
   scanner.ExpectKeyword("table", kErrorExpectedTable);
   YDK_BaseObject& table = ReadTable(command);
+  FBL_WholeChange change(&command.database.GetKernel());
   if (scanner.TakeKeyword("drop")) {
     YDK_Field& field = FindField(table, scanner.ReadFieldName(kErrorSqlFieldNotFound));
     if (table.GetFieldIndex(&field) == 0) throw xFBL_Exception(kErrorSqlFieldNotFound);
@@ -226,14 +228,15 @@ void SqlAlter(SqlCommand& command) {
   } else {
     return;
   }
-  command.database.GetKernel().Flush();
+  change.Finish();
 }
 
 void SqlDrop(SqlCommand& command) {
   command.scanner.ExpectKeyword("table", kErrorExpectedTable);
   const std::string name = command.scanner.ReadTableName(kErrorSqlTableNotFound);
+  FBL_WholeChange change(&command.database.GetKernel());
   command.database.DeleteBaseObject(command.database.FindBaseObject(name.c_str()));
-  command.database.GetKernel().Flush();
+  change.Finish();
 }
 
 // ---- Maintenance

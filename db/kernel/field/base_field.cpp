@@ -37,6 +37,10 @@ FBL_DataBase* FBL_BaseField::GetDataBase() const {
   return mTable ? &mTable->GetDataBase() : nullptr;
 }
 
+FBL_DataBase* FBL_BaseField::GetStoredDataBase() const {
+  return HasTemporaryOwner() ? nullptr : GetDataBase();
+}
+
 u16 FBL_BaseField::FieldIndex() const {
   return mTable ? mTable->FieldIndex(this) : 0;
 }
@@ -242,6 +246,7 @@ void FBL_BaseField::SetMethodText(const char* text, bool store, bool compile) {
   FBL_FieldProperties& properties = *mProperties;
   if (properties.valueFile) return;  // a field that stores its values goes on doing so
   const FBL_String formula(text);
+  FBL_WholeChange change(store ? GetStoredDataBase() : nullptr);
   if (properties.methodText) {
     if (IsSameFormula(*properties.methodText, formula)) return;
     if (mOwner) mOwner->DropDependentMethodIndexes(this);
@@ -259,8 +264,8 @@ void FBL_BaseField::SetMethodText(const char* text, bool store, bool compile) {
     FBL_ItemTable& items = *GetItemTable();
     items.SetIntValue(properties.itemRow, kItemMethod, IsMethod());
     items.SetTextValue(properties.itemRow, kItemMethodText, formula.CString());
-    if (mOwner) mOwner->Flush();
   }
+  change.Finish();
 }
 
 // A derived object has formulas of its own over its clones of the fields: those hold the values

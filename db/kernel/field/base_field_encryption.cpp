@@ -80,17 +80,20 @@ void FBL_BaseField::ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyH
     throw xFBL_WrongEncryptionKey();
   }
   const FBL_CipherHandle encryptor = CreateCipher(kBlowfish, newKey, false);
+  FBL_WholeChange change(GetStoredDataBase());
   ReplaceCiphers(current, encryptor, CreateCipher(kBlowfish, newKey, true));
 
   if (!MayStoreItems()) return;
-  FBL_ItemTable& items = *GetItemTable();
-  items.SetIntValue(mProperties->itemRow, kItemEncrypted, encryptor ? 1 : 0);
-  const bool isOwn = encryptor && !(mOwner && AreSameCipher(encryptor, mOwner->GetEncryptor()));
-  if (isOwn || items.FindItem(mProperties->itemRow, kItemEncryptedExample) != 0) {
-    items.SetValue(mProperties->itemRow, kItemEncryptedExample,
-                   isOwn ? encryptor->GetCheckText().CString() : "");
-  }
-  if (mOwner) mOwner->Flush();
+  GetDataBase()->RunForGood([&] {
+    FBL_ItemTable& items = *GetItemTable();
+    items.SetIntValue(mProperties->itemRow, kItemEncrypted, encryptor ? 1 : 0);
+    const bool isOwn = encryptor && !(mOwner && AreSameCipher(encryptor, mOwner->GetEncryptor()));
+    if (isOwn || items.FindItem(mProperties->itemRow, kItemEncryptedExample) != 0) {
+      items.SetValue(mProperties->itemRow, kItemEncryptedExample,
+                     isOwn ? encryptor->GetCheckText().CString() : "");
+    }
+  });
+  change.Finish();
 }
 
 void FBL_BaseField::SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use) {
@@ -116,9 +119,11 @@ void FBL_BaseField::ReplaceCiphers(const FBL_CipherHandle& oldDecryptor,
       done.push_back(file);
     }
   } catch (...) {
-    for (FBL_EmbededFile* const file : done) {
-      file->ChangeCipher(newDecryptor, encryptor, decryptor);
-    }
+    GetDataBase()->RunForGood([&] {
+      for (FBL_EmbededFile* const file : done) {
+        file->ChangeCipher(newDecryptor, encryptor, decryptor);
+      }
+    });
     throw;
   }
   ReplaceIndexCiphers(decryptor, newEncryptor, newDecryptor);

@@ -8,7 +8,7 @@
 //   sort map      {n, 6, p}    n: the owner's number
 //
 // While the values are converted from those of another kind, the new files are {T, 0xFFFF, p} and
-// {T, 0xFFFC, p}: temporary ones, which a crash doesn't leave behind.
+// {T, 0xFFFC, p}.
 #include <exception>
 
 #include "base/error.h"
@@ -268,7 +268,6 @@ void OpenForAll(FBL_EmbededFile* file, u32 users) {
 
 }  // namespace
 
-// The value file changes last: until then the source is whole.
 void FBL_BaseField::SwitchFiles(FBL_BaseField& source) {
   FBL_FieldProperties& properties = *mProperties;
   FBL_FieldProperties& old = *source.mProperties;
@@ -278,30 +277,17 @@ void FBL_BaseField::SwitchFiles(FBL_BaseField& source) {
   const u32 users = CloseForAll(old.valueFile.get());
   CloseForAll(old.secondFile.get());
 
-  FBL_EmbededFile* const second = properties.secondFile.get();
-  FBL_EmbededFile* const oldSecond = old.secondFile.get();
-  const FBL_FileId temporaryId = second ? second->GetId() : FBL_FileId();
-  const FBL_FileId oldId = oldSecond ? oldSecond->GetId() : FBL_FileId();
-  try {
-    if (oldSecond) oldSecond->ChangeId({oldId.word, oldId.kind, mFilePosition});
-    if (second) {
-      const FBL_FileId id{temporaryId.word, mSecondFileKind, source.GetFilePosition()};
-      FBL_EmbededFile(second->GetContainer(), id).Delete();  // left over from somewhere
-      second->ChangeId(id);
-    }
-    properties.valueFile->ReplaceFile(*old.valueFile);
-  } catch (...) {
-    if (second) second->ChangeId(temporaryId);
-    if (oldSecond) oldSecond->ChangeId(oldId);
-    OpenForAll(old.valueFile.get(), users);
-    OpenForAll(oldSecond, users);
-    throw;
+  if (old.secondFile) old.secondFile->Delete();
+  if (FBL_EmbededFile* const second = properties.secondFile.get()) {
+    const FBL_FileId id{second->GetId().word, mSecondFileKind, source.GetFilePosition()};
+    FBL_EmbededFile(second->GetContainer(), id).Delete();  // left over from somewhere
+    second->ChangeId(id);
   }
+  properties.valueFile->ReplaceFile(*old.valueFile);
   old.valueFile = nullptr;
-  if (oldSecond) oldSecond->Delete();
   old.secondFile = nullptr;
   OpenForAll(properties.valueFile.get(), users);
-  OpenForAll(second, users);
+  OpenForAll(properties.secondFile.get(), users);
 }
 
 // After a failure: the field is as it was before it was to take values over.
@@ -338,8 +324,5 @@ void FBL_BaseField::Replace(FBL_BaseField& source) {
     old.nullsFile->Delete();
     old.nullsFile = nullptr;
   }
-  if (MayStoreItems()) {
-    StoreItems();
-    if (mOwner) mOwner->Flush();
-  }
+  if (MayStoreItems()) StoreItems();
 }

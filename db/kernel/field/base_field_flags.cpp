@@ -30,7 +30,7 @@ class IndexAside {
     if (!mIndex) return;
     mId = mIndex->GetId();
     FBL_FileId aside = mId;
-    aside.kind |= 0x8000;  // so that a crash leaves no index, which then is built anew
+    aside.kind |= 0x8000;
     FBL_EmbededFile(mIndex->GetContainer(), aside).Delete();
     mIndex->ChangeId(aside);
   }
@@ -65,6 +65,7 @@ class IndexAside {
 void FBL_BaseField::SetFlag(u16 mask, bool store) {
   if (!mProperties || (mask & ~mProperties->flags) == 0) return;
   if (mask & kUnique) mask |= kIndexed | kUniqueMark;
+  FBL_WholeChange change(store ? GetStoredDataBase() : nullptr);
   const u16 before = mProperties->flags;
   const u16 added = mask & ~before;
   mProperties->flags |= mask;
@@ -76,6 +77,7 @@ void FBL_BaseField::SetFlag(u16 mask, bool store) {
     throw;
   }
   if (store) StoreFlagItems(mask, 1);
+  change.Finish();
 }
 
 // A unique index has to be built first, since the values may not be unique. Until that is known the
@@ -119,6 +121,7 @@ void FBL_BaseField::ClearFlag(u16 mask, bool store) {
   FBL_FieldProperties& properties = *mProperties;
   const u16 removed = mask & properties.flags;
   if (removed == 0) return;
+  FBL_WholeChange change(store ? GetStoredDataBase() : nullptr);
   properties.flags &= ~mask;
 
   if (properties.index && (removed & (kUnique | kIndexed))) {
@@ -134,6 +137,7 @@ void FBL_BaseField::ClearFlag(u16 mask, bool store) {
     if (mOwner) mOwner->DropDependentMethodIndexes(this);
   }
   if (store) StoreFlagItems(mask, 0);
+  change.Finish();
 }
 
 bool FBL_BaseField::MayStoreItems() const {
@@ -145,11 +149,11 @@ void FBL_BaseField::StoreFlagItems(u16 mask, i32 value) {
   for (const auto& [flag, item] : kFlagItems) {
     if (mask & flag) GetItemTable()->SetIntValue(mProperties->itemRow, item, value);
   }
-  if (mOwner) mOwner->Flush();
 }
 
 void FBL_BaseField::SetName(const char* name, bool store) {
   if (!name) return;
+  FBL_WholeChange change(store ? GetStoredDataBase() : nullptr);
   // Formulas know it by its name.
   FBL_FieldOwner* const owner = mTable ? mOwner : nullptr;
   if (owner) owner->DropDependentMethodIndexes(this);
@@ -160,7 +164,7 @@ void FBL_BaseField::SetName(const char* name, bool store) {
   }
   if (!store || !MayStoreItems()) return;
   GetItemTable()->SetValue(mProperties->itemRow, kItemFieldName, name);
-  if (mOwner) mOwner->Flush();
+  change.Finish();
 }
 
 // ---- Items

@@ -133,8 +133,10 @@ void FBL_BaseField::DropIndexFile(bool alsoSortHelper) {
 
 void FBL_BaseField::RebuildIndex() {
   RequireKey();
+  FBL_WholeChange change(GetStoredDataBase());
   AttachIndex();
   if (FBL_SecondaryIndex* const index = GetIndex()) index->Rebuild();
+  change.Finish();
 }
 
 bool FBL_BaseField::EnsureIndexBuilt() {
@@ -150,9 +152,11 @@ void FBL_BaseField::FlushIndex() {
 }
 
 void FBL_BaseField::DefragmentIndex() {
+  FBL_WholeChange change(GetStoredDataBase());
   AttachIndex();
   FBL_SecondaryIndex* const index = GetIndex();
   if (index && index->Exists()) index->Defragment();
+  change.Finish();
 }
 
 void FBL_BaseField::IndexInsert(RecID record, bool dropSortHelper) {

@@ -446,9 +446,10 @@ void BF_BLOB::SetFromUTF8(FBL_String& text) {
 void BF_BLOB::SetSegmentSize(u32 size, bool store) {
   mFamily->segmentSize = std::max(size, kSmallestSegment);
   if (!store || !MayStoreItems()) return;
+  FBL_WholeChange change(GetStoredDataBase());
   GetItemTable()->SetIntValue(mProperties->itemRow, kItemSegment,
                               static_cast<i32>(mFamily->segmentSize));
-  if (mOwner) mOwner->Flush();
+  change.Finish();
 }
 
 void BF_BLOB::SetFlag(u16 mask, bool store) {

@@ -187,7 +187,6 @@ FBL_SM* BF_BOOL::GetSortHelper(bool build) {
       map->SetEntry(record, records->Include(record) ? 2 : 1);
     }
     map->Flush();
-    map->GetContainer().Flush();
   } catch (...) {
     try {
       map->Drop();

@@ -106,17 +106,6 @@ class TestDataBase : public FBL_DataBase {
     Close();
     Open((mFolder + "/test.ydb").c_str(), nullptr);
   }
-  // The data file says then that nobody closed it.
-  void ReopenAsAfterCrash() {
-    Close();
-    platform::OsFile file =
-        platform::OsFile::Open(mFolder + "/test.dat", platform::OsFile::Access::kReadWrite);
-    const u8 openWord[] = {1, 0, 0, 0};
-    file.WriteAt(36, openWord, sizeof openWord);
-    file.Close();
-    Open((mFolder + "/test.ydb").c_str(), nullptr);
-  }
-
   TestItems items;
 
  protected:

@@ -68,6 +68,7 @@ void FBL_ApplyFormula::Run() {
   SetState(kRunning);
   const FBL_StTask running(*this);
   if (mField.IsMethod()) return;
+  const FBL_Operation operation(mField.GetStoredDataBase());
   FBL_DataBaseFile& table = mField.GetRecordFile();
   mRecords->AndWith(*mField.GetTable()->GetAllRecords());
 

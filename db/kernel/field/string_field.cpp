@@ -76,6 +76,7 @@ void BF_STRING::AdoptLength(u16 length) {
 
 void BF_STRING::SetMaxLength(u16 length, bool store) {
   if (length == mMaxLength) return;
+  FBL_WholeChange change(store ? GetStoredDataBase() : nullptr);
   if (mTable && mProperties->valueFile) RewriteValues(length);
   for (BF_STRING* const field : mFamily->members) field->AdoptLength(length);
   if (mOwner && mTable) {
@@ -83,8 +84,9 @@ void BF_STRING::SetMaxLength(u16 length, bool store) {
     mOwner->DropDependentMethodIndexes(this);  // texts may have been cut
   }
   if (!store || !MayStoreItems()) return;
-  GetItemTable()->SetIntValue(mProperties->itemRow, kItemMaxLength, length);
-  if (mOwner) mOwner->Flush();
+  GetDataBase()->RunForGood(
+      [&] { GetItemTable()->SetIntValue(mProperties->itemRow, kItemMaxLength, length); });
+  change.Finish();
 }
 
 void BF_STRING::RewriteValues(u16 length) {
@@ -101,12 +103,13 @@ void BF_STRING::RewriteValues(u16 length) {
 
 void BF_STRING::SetLanguage(FBL_Language* language, bool store) {
   if (!language || language == mLanguage) return;
+  FBL_WholeChange change(store ? GetStoredDataBase() : nullptr);
   const bool hasOtherOrder = language->IsBinary() != mLanguage->IsBinary();
   for (BF_STRING* const field : mFamily->members) field->mLanguage = language;
   if (hasOtherOrder && (GetFlags() & kIndexed)) DropIndexFile(true);
   if (!store || !MayStoreItems()) return;
   GetItemTable()->SetValue(mProperties->itemRow, kItemLanguage, language->GetName().CString());
-  if (mOwner) mOwner->Flush();
+  change.Finish();
 }
 
 void BF_STRING::SetLanguageByName(const char* name, bool store) {

@@ -41,6 +41,7 @@ void BF_TEXT::CopyKindProperties(FBL_BaseField& source) {
 
 void BF_TEXT::SetLanguage(FBL_Language* language, bool store) {
   if (!language || language == mLanguage) return;
+  FBL_WholeChange change(store ? GetStoredDataBase() : nullptr);
   const bool hasOtherOrder = language->IsBinary() != mLanguage->IsBinary();
   for (BF_BLOB* const field : GetFamily()) {
     if (auto* const text = dynamic_cast<BF_TEXT*>(field)) text->mLanguage = language;
@@ -48,7 +49,7 @@ void BF_TEXT::SetLanguage(FBL_Language* language, bool store) {
   if (hasOtherOrder && (GetFlags() & kIndexed)) DropIndexFile(true);
   if (!store || !MayStoreItems()) return;
   GetItemTable()->SetValue(mProperties->itemRow, kItemLanguage, language->GetName().CString());
-  if (mOwner) mOwner->Flush();
+  change.Finish();
 }
 
 void BF_TEXT::SetLanguageByName(const char* name, bool store) {

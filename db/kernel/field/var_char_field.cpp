@@ -118,8 +118,8 @@ void BF_VarChar::CreateStorageObjects(u16 position) {
     FBL_DataFile& container = ChooseContainerFile(false);
     auto references = std::make_unique<FBL_EmbededFile>(
         container, FBL_FileId{id.word, ReferenceKind(id.kind), position});
-    properties.valueFile = std::make_unique<FBL_VarCharFile>(container, id, GetMaxLength(),
-                                                             *references, GetRecordFile());
+    properties.valueFile =
+        std::make_unique<FBL_VarCharFile>(container, id, GetMaxLength(), *references);
     properties.secondFile = std::move(references);
   }
   BF_STRING::CreateStorageObjects(position);
@@ -129,8 +129,6 @@ void BF_VarChar::SetRecordCount(u32 maxRecID) {
   if (FBL_VarCharFile* const file = GetValueFile()) {
     FBL_OpenedFile opened(*file);
     file->SetValueCount(maxRecID);
-    file->Flush();
-    mProperties->secondFile->Flush();
     opened.Close();
   }
   if (mProperties->nullsFile) mProperties->nullsFile->SetBitCount(maxRecID);

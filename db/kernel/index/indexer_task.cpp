@@ -2,7 +2,6 @@
 
 #include "base/error.h"
 #include "index/secondary_index.h"
-#include "storage/data_file.h"
 
 void FBL_IndexerTask::Run() {
   const FBL_MutexHolder lock(mIndex.mInsertionMutex);
@@ -24,7 +23,6 @@ void FBL_IndexerTask::Run() {
     return;
   }
   Notify(100);
-  mIndex.GetContainer().Flush();
   Notify(200);
 }
 

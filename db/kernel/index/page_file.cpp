@@ -155,11 +155,8 @@ void FBL_PageFile::ReadInventory() {
     if (mInventoryPages == 0 || mPageSize < kMinPageSize || mPageSize > kMaxPageSize) {
       ThrowDamaged();
     }
-    u64 pages = (length - mDataStart) / mPageSize;
+    const u64 pages = (length - mDataStart) / mPageSize;
     const u64 room = u64{mInventoryPages} * (mPageSize / 4);
-    const bool isAfterCrash = GetContainer().WasFoundOpen();
-    if (isAfterCrash && RestoreInventory(static_cast<u32>(pages))) return;
-    if (isAfterCrash) pages = std::min(pages, mInventoryPages + room);
     if (pages < mInventoryPages || pages - mInventoryPages > room) ThrowDamaged();
 
     mWords.resize(static_cast<u32>(pages) - mInventoryPages);
@@ -168,23 +165,12 @@ void FBL_PageFile::ReadInventory() {
     if (IsSwapped()) {
       for (u32& word : mWords) word = ReverseBytes(word);
     }
-    // Pages were added, but didn't get as far as the inventory.
-    while (isAfterCrash && !mWords.empty() && mWords.back() == 0) mWords.pop_back();
     mDescents = CountDescents(2, PageCount());
   } catch (...) {
     ForgetInventory();
     mPageSize = knownPageSize;
     throw;
   }
-}
-
-void FBL_PageFile::SetOrder(u16 inventoryPages, std::vector<u32> physical) {
-  mInventoryPages = inventoryPages;
-  mWords = std::move(physical);
-  mDescents = CountDescents(2, PageCount());
-  if (IsReadOnly()) return;
-  MarkHeaderChanged();
-  StoreWords(1, PageCount() + 1);
 }
 
 void FBL_PageFile::ForgetInventory() {
@@ -196,17 +182,10 @@ void FBL_PageFile::ForgetInventory() {
   mUnstoredFirst = mUnstoredEnd = 0;
 }
 
-// Writes the words of the logical pages [first, end) and the header when it changed. The operation
-// that changed them is complete in memory: when there is no room to write them now, that is made up
-// for, and reported, by the next Flush or Close.
 void FBL_PageFile::StoreWords(u32 first, u32 end) {
   mUnstoredFirst = mUnstoredEnd == 0 ? first : std::min(mUnstoredFirst, first);
   mUnstoredEnd = std::max(mUnstoredEnd, end);
-  if (mUse == Use::kIndex) return MarkHeaderChanged();  // with the directory
-  try {
-    StoreInventory();
-  } catch (const xFBL_Exception&) {
-  }
+  if (mUse == Use::kIndex) MarkHeaderChanged();  // with the directory
 }
 
 void FBL_PageFile::StoreInventory() {

@@ -113,11 +113,6 @@ class FBL_PageFile : public FBL_EmbededFile {
     for (const auto& [from, to] : moves) OnPageMoved(from, to);
   }
 
-  // After a crash the inventory can be older than the pages, or newer. A subclass that knows their
-  // order from elsewhere calls SetOrder and returns true. `pages`: physical ones in the file.
-  virtual bool RestoreInventory(u32 /*pages*/) { return false; }
-  void SetOrder(u16 inventoryPages, std::vector<u32> physical);  // all that aren't the inventory's
-
   // Forgets everything read from the file and drops its cached blocks unwritten; the next Open
   // reads the header again.
   virtual void Reset();
@@ -141,8 +136,8 @@ class FBL_PageFile : public FBL_EmbededFile {
 
   static constexpr u32 kPhysicalMask = 0x3FFFFFFF;  // of a word
 
-  // The inventory is kept in memory as a whole. Its changes are written to the file's blocks at
-  // once for values; for an index, which a crash makes doubtful anyway, when the file is flushed.
+  // The inventory is kept in memory as a whole. Its changes are written to the file's blocks when
+  // the file is flushed, with the header; for values also when it is closed.
   void ReadInventory();
   void ForgetInventory();
   void StoreWords(u32 first, u32 end);

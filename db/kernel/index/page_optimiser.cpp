@@ -3,7 +3,6 @@
 #include <vector>
 
 #include "base/error.h"
-#include "storage/database.h"
 
 namespace {
 
@@ -49,7 +48,6 @@ void FBL_PageOptimiser::Run() {
   copy.isTaken = true;
   mFile.Reset();
   mFile.RequireInventory();
-  if (FBL_DataBase* const database = mFile.GetContainer().GetDataBase()) database->Flush();
 }
 
 void FBL_PageOptimiser::WriteCopy(FBL_EmbededFile& copy) {

@@ -415,5 +415,4 @@ void FBL_SecondaryIndex::FillSortKeys(FBL_SM& map, u32 first) {
   });
   map.SetEntry(0, place != RecordCount() ? 1 : 0);
   map.Flush();
-  map.GetContainer().Flush();
 }

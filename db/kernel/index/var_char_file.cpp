@@ -14,15 +14,9 @@
 //
 // The reference file holds a u32 for every physical page: its first record, or 0 for the pages of
 // the inventory.
-//
-// After a crash the references tell the order of the pages, since the inventory may not have been
-// written together with them. So whatever moves values between pages writes the copy first, then
-// its reference, and takes away the old ones last: two pages can have the same values then, but no
-// value is without a page. While the references don't fit the pages, their file is empty.
 #include "index/var_char_file.h"
 
 #include <algorithm>
-#include <set>
 
 #include "base/error.h"
 #include "storage/data_file.h"
@@ -81,10 +75,9 @@ class FBL_VarCharFile::Page : public FBL_PhysicalPage {
 // --- The two files -------------------------------------------------------------------------------
 
 FBL_VarCharFile::FBL_VarCharFile(FBL_DataFile& container, FBL_FileId id, u32 maxLength,
-                                 FBL_EmbededFile& references, const FBL_DataBaseFile& records)
+                                 FBL_EmbededFile& references)
     : FBL_PageFile(container, id, Use::kVarChar, kDataStart, PageSizeFor(maxLength)),
-      mReferences(references),
-      mRecords(records) {}
+      mReferences(references) {}
 
 // Room for the directory of two values and for two values of the greatest length, so that a page of
 // two never has to be split.
@@ -99,12 +92,10 @@ void FBL_VarCharFile::Create() {
 }
 
 void FBL_VarCharFile::Open() {
-  const bool wasOpen = IsOpen();  // the cache opens it again to write
   mReferences.Open();
   try {
     try {
       FBL_PageFile::Open();
-      if (!wasOpen) AddMissingValues();
     } catch (const xFBL_InvPageVarChar&) {
       // An enciphered table is opened before its key is known. Until then, or when the file really
       // is damaged, every use of the pages fails in the same way.
@@ -146,14 +137,7 @@ void FBL_VarCharFile::Reset() {
 void FBL_VarCharFile::Defragment() {
   FBL_OpenedFile opened(*this);
   if (Disorder() != 0) {
-    FBL_PageFile::Flush();
-    mReferences.SetLength(0);
-    try {
-      FBL_PageFile::Defragment();
-    } catch (...) {
-      RebuildReferences();
-      throw;
-    }
+    FBL_PageFile::Defragment();
     RebuildReferences();
   }
   opened.Close();
@@ -177,28 +161,14 @@ u32 FBL_VarCharFile::GetReference(u32 physical) {
   return LoadStored<u32>(word, mReferences.IsSwapped());
 }
 
-// Best before the next step. What can't be written now stays to be written, and is reported, by the
-// next Flush.
-void FBL_VarCharFile::WriteNow() {
-  try {
-    FBL_EmbededFile::Flush();
-    mReferences.Flush();
-  } catch (const xFBL_Exception&) {
-  }
-}
-
 void FBL_VarCharFile::OnPageMoved(u32 from, u32 to) {
   const std::pair move(from, to);
   OnPagesMoved({&move, 1});
 }
 
 void FBL_VarCharFile::OnPagesMoved(Moves moves) {
-  if (moves.empty()) return;
-  WriteNow();
   for (const auto& [from, to] : moves) SetReference(to, GetReference(from));
-  WriteNow();
   for (const auto& [from, to] : moves) SetReference(from, 0);
-  WriteNow();
 }
 
 std::vector<RecID>& FBL_VarCharFile::FirstRecords() {
@@ -208,7 +178,7 @@ std::vector<RecID>& FBL_VarCharFile::FirstRecords() {
 }
 
 // The first records ascend with the logical pages. When they don't, the references belong to
-// another order of the pages: the file was put in order, or a crash came between the two files.
+// another order of the pages: the file was put in order.
 void FBL_VarCharFile::ReadReferences() {
   std::vector<RecID> words(mInventoryPages + PageCount());
   const u64 stored = std::min<u64>(mReferences.GetLength(), words.size() * 4) / 4;
@@ -241,91 +211,11 @@ void FBL_VarCharFile::RebuildReferences() {
     next += page.Count();
   }
   if (!mReferences.IsReadOnly()) {
-    // Past the cache, in one step: a crash leaves all of them or none.
-    mReferences.SetLength(0);
-    mReferences.WriteAt(words.data(), 0, static_cast<u32>(words.size() * 4));
+    mReferences.SetLength(words.size() * 4);
+    mReferences.SetPosition(0);
+    if (!words.empty()) mReferences.Write(words.data(), static_cast<u32>(words.size() * 4));
   }
   mFirstRecords = std::move(firsts);
-}
-
-// --- After a crash -------------------------------------------------------------------------------
-
-// The physical pages that have values, by their first record. Of two with the same one, whose
-// values are the same as well, one is taken.
-std::map<RecID, u32> FBL_VarCharFile::FindPagesWithValues(u32 pages) {
-  std::map<RecID, u32> places;
-  const FBL_PrefetchScope ahead(*this, 0, GetLength());
-  for (u32 page = 2; page <= pages; ++page) {
-    const RecID first = GetReference(page);
-    if (first == 0) continue;
-    u8 count[2];
-    SetPosition(kDataStart + u64{page} * GetPageSize() - sizeof count);
-    Read(count, sizeof count);
-    if (Load<u16>(count) != 0) places.emplace(first, page);
-  }
-  return places;
-}
-
-// Those pages become the logical ones, and the others go.
-bool FBL_VarCharFile::RestoreInventory(u32 pages) {
-  if (GetContainer().GetHeader().FormatVersion() != kFormatVersion) return false;
-  const std::map<RecID, u32> places = FindPagesWithValues(pages);
-  if (places.empty() || places.begin()->first != 1) return false;
-
-  // The inventory must have room for all pages up to the last one with values.
-  std::set<u32> used;
-  for (const auto& [first, page] : places) used.insert(page);
-  const u32 last = *used.rbegin();
-  const u32 room = GetPageSize() / 4;
-  const u32 needed = (last + room) / (room + 1);
-  if (needed >= *used.begin()) return false;
-  const u32 inventoryPages = std::min(*used.begin() - 1, std::max<u32>(mInventoryPages, needed));
-
-  std::vector<u32> order;
-  std::vector<RecID> firsts;
-  for (const auto& [first, page] : places) {
-    firsts.push_back(first);
-    order.push_back(page);
-  }
-  for (u32 page = inventoryPages + 1; page < last; ++page) {
-    if (used.count(page) != 0) continue;
-    firsts.push_back(kNoRecord);
-    order.push_back(page);
-  }
-  SetOrder(static_cast<u16>(inventoryPages), std::move(order));
-  mFirstRecords = std::move(firsts);
-  if (IsReadOnly()) return true;
-
-  SetLength(kDataStart + u64{last} * GetPageSize());
-  for (u32 logical = 1; logical < places.size(); ++logical) FitToReferences(logical);
-  DropPagesFrom(static_cast<u32>(places.size()) + 1);
-  AddMissingValues();
-  return true;
-}
-
-// Values that were moved to the next page can still be on this one, too.
-void FBL_VarCharFile::FitToReferences(u32 logical) {
-  const u32 count = mFirstRecords[logical] - mFirstRecords[logical - 1];
-  try {
-    Page page(GetPage(logical));
-    if (page.Count() > count) {
-      page.SetCount(count);
-      page.MarkDirty();
-    } else if (page.Count() < count) {
-      AppendEmptyValues(page, count - page.Count());
-    }
-  } catch (const xFBL_CorruptedVarChar&) {  // the other pages can be used all the same
-  }
-}
-
-// The records may have been written and their values not.
-void FBL_VarCharFile::AddMissingValues() {
-  if (mIsComplete || !GetContainer().WasFoundOpen() || IsReadOnly()) return;
-  mIsComplete = true;
-  try {
-    if (CountValues() < mRecords.maxRecID) SetValueCount(mRecords.maxRecID);
-  } catch (const xFBL_CorruptedVarChar&) {  // told when they are used
-  }
 }
 
 // --- Pages ---------------------------------------------------------------------------------------
@@ -357,11 +247,9 @@ void FBL_VarCharFile::CutReferences() {
 // The values must be on other pages. A failure leaves everything as it was.
 void FBL_VarCharFile::DropPages(std::span<const u32> pages) {
   std::vector<RecID>& firsts = FirstRecords();
-  WriteNow();
   const u32 last = mInventoryPages + PageCount();
   SetReference(last, GetReference(last));  // a failure to load it comes before any change
   for (const u32 logical : pages) SetReference(PhysicalOf(logical), 0);
-  WriteNow();
   if (pages.size() == 1) {
     RemovePage(pages.front());
   } else {
@@ -374,7 +262,6 @@ void FBL_VarCharFile::DropPages(std::span<const u32> pages) {
 
 void FBL_VarCharFile::DropPagesFrom(u32 logical) {
   for (u32 page = logical; page <= PageCount(); ++page) SetReference(PhysicalOf(page), 0);
-  WriteNow();
   RemovePagesFrom(logical);
   mFirstRecords.resize(logical - 1);
   CutReferences();
@@ -466,7 +353,6 @@ void FBL_VarCharFile::Split(Page page, u32 logical) {
   for (u32 i = 0; i <= count - k; ++i) next.SetOffset(i, page.Offset(k + i) - start);
   next.SetCount(count - k);
   next.MarkDirty();
-  WriteNow();
 
   std::memset(page.Data() + start, 0, end - start);
   for (u32 i = k + 1; i <= count; ++i) page.SetOffset(i, 0);

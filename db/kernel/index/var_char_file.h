@@ -1,7 +1,6 @@
 // The values of a VarChar or VarBinary field: texts of any length packed into pages.
 #pragma once
 
-#include <map>
 #include <vector>
 
 #include "base/string.h"
@@ -11,15 +10,13 @@
 // The value of every record from 1 to the table's highest RecID, an empty one for deleted records.
 // A second file, the reference file, tells the first record of every physical page. Both belong to
 // the field; open and close them together through this object. Damaged pages throw 351.
-//
-// After a crash the values are there that were flushed before and not changed since.
 class FBL_VarCharFile : public FBL_PageFile {
  public:
   static constexpr u32 kMaxLength = 32764;  // of a value: offsets in a page have 16 bits
 
-  // The reference file and the records must outlive this. Ciphers are set before Create.
+  // The reference file must outlive this. Ciphers are set before Create.
   FBL_VarCharFile(FBL_DataFile& container, FBL_FileId id, u32 maxLength,
-                  FBL_EmbededFile& references, const FBL_DataBaseFile& records);
+                  FBL_EmbededFile& references);
 
   void Create() override;
   void Open() override;
@@ -47,7 +44,6 @@ class FBL_VarCharFile : public FBL_PageFile {
   void WriteHeader() override;
   void OnPageMoved(u32 from, u32 to) override;
   void OnPagesMoved(Moves moves) override;
-  bool RestoreInventory(u32 pages) override;
   void Reset() override;
 
  private:
@@ -60,15 +56,11 @@ class FBL_VarCharFile : public FBL_PageFile {
   u32 GetReference(u32 physical);
   void SetReference(u32 physical, RecID first);
   void CutReferences();
-  void WriteNow();
 
   u32 FindPage(RecID record);
   Page AddPage(u32 logical, RecID first);
   void DropPages(std::span<const u32> pages);
   void DropPagesFrom(u32 logical);
-  std::map<RecID, u32> FindPagesWithValues(u32 pages);
-  void FitToReferences(u32 logical);
-  void AddMissingValues();
   Page MakeRoom(RecID record, u32 length, u32& offset, bool& shrinks);
   Page AppendValue(Page page, u32 length, u32& offset);
   u32 CountValues();
@@ -82,10 +74,8 @@ class FBL_VarCharFile : public FBL_PageFile {
   void ShrinkAgain(const PageCounts& pages);
 
   FBL_EmbededFile& mReferences;
-  const FBL_DataBaseFile& mRecords;
   std::vector<RecID> mFirstRecords;
   bool mJoinsLater = false;
   std::vector<RecID> mSparsePages;  // the first records of those to be joined later
   bool mIsConverted = false;
-  bool mIsComplete = false;  // has a value for every record, also after a crash
 };

@@ -61,8 +61,7 @@ class VarCharFileTest : public testing::Test {
   void MakeFiles() {
     records = std::make_unique<FBL_DataBaseFile>(*database, *container, kRecordsId);
     references = std::make_unique<FBL_EmbededFile>(*container, kReferencesId);
-    file =
-        std::make_unique<FBL_VarCharFile>(*container, kValuesId, maxLength, *references, *records);
+    file = std::make_unique<FBL_VarCharFile>(*container, kValuesId, maxLength, *references);
     if (key) SetCiphers();
   }
 
@@ -267,44 +266,6 @@ TEST_F(VarCharFileTest, AcceptsItsKeyAfterItIsOpen) {
   key = rightKey;
   SetCiphers();
   EXPECT_EQ(Read(1), "value");
-}
-
-TEST_F(VarCharFileTest, KeepsFlushedValuesAfterACrash) {
-  constexpr u32 kFlushed = 3000;
-  const auto valueOf = [](RecID record) {
-    return std::string(record % 60, char('a' + record % 26));
-  };
-  for (RecID record = 1; record <= kFlushed; ++record) Write(record, valueOf(record));
-  file->Flush();
-  references->Flush();
-  container->Flush();
-
-  // Pages are split, joined and added; the small cache writes some of them.
-  const auto isCleared = [](RecID record) { return record / 300 == 3 || record / 300 == 6; };
-  const auto isChanged = [&](RecID record) { return record % 9 == 0 || isCleared(record); };
-  for (RecID record = 1; record <= kFlushed; ++record) {
-    if (record == 6 * 300) file->BeginManyChanges();
-    if (record == 7 * 300) file->EndManyChanges();
-    if (isChanged(record)) Write(record, isCleared(record) ? "" : std::string(400, '!'));
-  }
-  for (u32 i = 1; i <= 500; ++i) Write(kFlushed + i, std::string(200, '+'));
-  std::filesystem::copy(path, path + ".copy");
-  file->Close();
-  DropFiles();
-  std::filesystem::rename(path + ".copy", path);
-
-  container->Open();
-  MakeFiles();
-  records->maxRecID = kFlushed + 500;  // the record file can be ahead of the values
-  file->Open();
-  for (RecID record = 1; record <= kFlushed; ++record) {
-    if (isChanged(record)) continue;
-    ASSERT_EQ(Read(record), valueOf(record)) << "record " << record;
-  }
-  Write(kFlushed + 501, "next");
-  std::vector<std::string> model;
-  for (RecID record = 1; record <= kFlushed + 501; ++record) model.push_back(Read(record));
-  Compare(model);
 }
 
 TEST_F(VarCharFileTest, ConvertsOldPagesOnce) {

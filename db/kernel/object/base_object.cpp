@@ -68,8 +68,13 @@ void OBL_BaseObject::Drop() {
   for (OBL_Link* const link : mLinks) {
     if (!link->IsEmpty()) throw xOBL_RelationIsNotEmpty();
   }
-  if (GetRecordCount() != 0) RemoveAllRecords();
+  FBL_WholeChange change(GetStoredDataBase());
+  mDataBase.RunForGood([this] { DropForGood(); });
+  change.Finish();
+}
 
+void OBL_BaseObject::DropForGood() {
+  if (GetRecordCount() != 0) RemoveAllRecords();
   FBL_ItemTable* const items = GetItems();
   for (u32 i = mLinks.Count(); i != 0; --i) {
     OBL_Link* const link = mLinks.GetItem(i);
@@ -88,10 +93,7 @@ void OBL_BaseObject::Drop() {
     }
   }
   mOwnTable->Drop();
-  if (items) {
-    items->DeleteItem(mItemRow);
-    items->FlushItems();
-  }
+  if (items) items->DeleteItem(mItemRow);
   delete this;
 }
 
@@ -120,7 +122,7 @@ void OBL_BaseObject::ReopenTables() {
 // What a temporary object holds needn't outlive the process.
 void OBL_BaseObject::Flush() {
   if (IsReadOnly() || mNumber < 0) return;
-  for (OBL_ObjectTable* const table : mTables) table->Flush();
+  mDataBase.Flush();
 }
 
 // ---- Links
@@ -160,12 +162,16 @@ std::vector<OBL_BaseObject*> OBL_BaseObject::GetLinkedObjects() const {
 
 void OBL_BaseObject::RebuildIndexes() {
   RequireKey();
+  FBL_WholeChange change(GetStoredDataBase());
   for (FBL_BaseField* const field : mOwnTable->GetFields()) field->RebuildIndex();
+  change.Finish();
 }
 
 void OBL_BaseObject::DefragmentIndexes() {
   RequireKey();
+  FBL_WholeChange change(GetStoredDataBase());
   for (FBL_BaseField* const field : mOwnTable->GetFields()) field->DefragmentIndex();
+  change.Finish();
 }
 
 bool OBL_BaseObject::Diagnose(FBL_String& report, bool verbose) {

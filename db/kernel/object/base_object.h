@@ -217,12 +217,15 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   class SortKeys;
 
   bool IsReadOnly() const { return !mOwnTable || mOwnTable->IsReadOnly(); }
+  OBL_DataBase* GetStoredDataBase() const { return mNumber < 0 ? nullptr : &mDataBase; }
   FBL_ItemTable* GetItems() const;  // null for objects that keep none
   FBL_String GetParentName() const;
   static OBL_BaseObject* FindStoredParent(OBL_SysItem& items, RecID row, const FBL_String& name);
 
   std::vector<FBL_BaseField*> GetOwnFields() const;
   bool IsNameTaken(const char* name) const;
+  void DropForGood();
+  void DeleteForGood(FBL_BaseField* field, u16 position);
   RecID AddFieldRow();
   void CopyToChildren(FBL_BaseField& field);
   void RemoveFromChildren(FBL_BaseField& field);

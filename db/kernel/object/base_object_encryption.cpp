@@ -135,11 +135,12 @@ void OBL_BaseObject::ChangeKey(const FBL_KeyHandle& oldKey, const FBL_KeyHandle&
   }
   const FBL_CipherHandle encryptor = CreateCipher(kBlowfish, newKey, false);
   const FBL_CipherHandle decryptor = CreateCipher(kBlowfish, newKey, true);
+  FBL_WholeChange change(GetStoredDataBase());
   ReplaceFieldCiphers(GetOwnFields(), mDecryptor, encryptor, decryptor);
   mEncryptor = encryptor;
   mDecryptor = decryptor;
-  StoreItems();
-  if (FBL_ItemTable* const items = GetItems()) items->FlushItems();
+  mDataBase.RunForGood([this] { StoreItems(); });
+  change.Finish();
 }
 
 void OBL_BaseObject::ReplaceCiphers(const FBL_CipherHandle& oldDecryptor,
@@ -191,9 +192,11 @@ void OBL_BaseObject::ReplaceFieldCiphers(const std::vector<FBL_BaseField*>& fiel
       done.push_back({field, encryptor});
     }
   } catch (...) {
-    for (const Change& change : done) {
-      change.field->ReplaceCiphers(newDecryptor, change.encryptor, oldDecryptor);
-    }
+    mDataBase.RunForGood([&] {
+      for (const Change& change : done) {
+        change.field->ReplaceCiphers(newDecryptor, change.encryptor, oldDecryptor);
+      }
+    });
     throw;
   }
 }

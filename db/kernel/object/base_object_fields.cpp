@@ -161,6 +161,7 @@ FBL_BaseField* OBL_BaseObject::CreateField(const char* name, u8 typeCode,
   made->SetOwner(this);
   if (settings.methodText) made->SetMethodText(settings.methodText, false, false);
 
+  FBL_WholeChange change(GetStoredDataBase());
   made->GetProperties().itemRow = AddFieldRow();
   FBL_BaseField* const field = made.get();
   try {
@@ -178,13 +179,19 @@ FBL_BaseField* OBL_BaseObject::CreateField(const char* name, u8 typeCode,
     }
     throw;
   }
-  Flush();
+  change.Finish();
   return field;
 }
 
 void OBL_BaseObject::DeleteField(FBL_BaseField* field) {
   const u16 position = field ? mOwnTable->FieldIndex(field) : 0;
   if (position <= mOwnTable->SystemFieldCount() || IsReadOnly()) return;
+  FBL_WholeChange change(GetStoredDataBase());
+  mDataBase.RunForGood([&] { DeleteForGood(field, position); });
+  change.Finish();
+}
+
+void OBL_BaseObject::DeleteForGood(FBL_BaseField* field, u16 position) {
   DropDependentMethodIndexes(field);
   const Recompiling formulas(*this);
   RemoveFromChildren(*field);
@@ -197,7 +204,6 @@ void OBL_BaseObject::DeleteField(FBL_BaseField* field) {
 
   const auto& fields = mOwnTable->GetFields();
   for (u16 i = position; i <= fields.Count(); ++i) fields.GetItem(i)->SetFileIds(i);
-  Flush();
 }
 
 FBL_BaseField* OBL_BaseObject::ChangeFieldType(FBL_BaseField* field, u8 newType, u32 param) {
@@ -209,6 +215,7 @@ FBL_BaseField* OBL_BaseObject::ChangeFieldType(FBL_BaseField* field, u8 newType,
   if (oldType == newType) return field;
   if (IsReadOnly()) return nullptr;
   RequireKey();
+  FBL_WholeChange change(GetStoredDataBase());
   DropDependentMethodIndexes(field);
   const Recompiling formulas(*this);
   RemoveFromChildren(*field);
@@ -223,7 +230,7 @@ FBL_BaseField* OBL_BaseObject::ChangeFieldType(FBL_BaseField* field, u8 newType,
   if (auto* const link = dynamic_cast<OBL_Link*>(changed); link && GetItems()) {
     link->SaveToSysItems();
   }
-  Flush();
+  change.Finish();
   return changed;
 }
 

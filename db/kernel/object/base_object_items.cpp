@@ -63,6 +63,7 @@ void OBL_BaseObject::SetName(const char* name) {
   mDataBase.OnStructureChanged();
   FBL_ItemTable* const items = GetItems();
   if (!items || mItemRow == 0 || mDataBase.IsReadOnly()) return;
+  FBL_WholeChange change(GetStoredDataBase());
   items->SetValue(mItemRow, kItemObjectName, name);
   for (const OBL_BaseObject* const child : mChildren) {
     items->SetValue(child->mItemRow, kItemObjectParent, name);
@@ -70,7 +71,7 @@ void OBL_BaseObject::SetName(const char* name) {
   for (OBL_Link* const link : mLinks) {
     if (link->GetItemRow() != 0) link->SaveToSysItems();
   }
-  items->FlushItems();
+  change.Finish();
 }
 
 // Rows are filled from the lowest free one up, so a parent can stand behind its children.

@@ -59,6 +59,7 @@ RecID OBL_BaseObject::FindPart(RecID record, const FBL_BaseField& field) const {
 
 RecID OBL_BaseObject::AddRecord() {
   if (IsReadOnly()) return 0;
+  const FBL_Operation operation(GetStoredDataBase());
   RequireKey();
   for (OBL_ObjectTable* const table : mTables) table->CheckUniqueBeforeAdd();
   try {
@@ -77,6 +78,7 @@ RecID OBL_BaseObject::AddRecord() {
 
 void OBL_BaseObject::UpdateRecord() {
   if (IsReadOnly() || GetCurrentRecord() == 0) return;
+  const FBL_Operation operation(GetStoredDataBase());
   RequireKey();
   for (OBL_ObjectTable* const table : mTables) {
     const RecID record = table->GetCurrentRecord();
@@ -145,6 +147,7 @@ bool OBL_BaseObject::AllowsDeletion() {
 bool OBL_BaseObject::DeleteRecord() {
   const RecID record = GetCurrentRecord();
   if (IsReadOnly() || record == 0 || IsUnderDeletion(record)) return false;
+  const FBL_Operation operation(GetStoredDataBase());
   RequireKey();
   if (mChildKind == kOneChild) {
     for (OBL_BaseObject* const child : mChildren) {
@@ -205,6 +208,7 @@ void OBL_BaseObject::ReleaseParts(RecID record) {
 
 void OBL_BaseObject::DeleteRecords(std::unique_ptr<FBL_Set> records) {
   if (!records || IsReadOnly()) return;
+  const FBL_Operation operation(GetStoredDataBase());
   if (const auto* const list = dynamic_cast<const FBL_ArraySet*>(records.get())) {
     records = std::make_unique<FBL_BitSet>(mOwnTable->GetMaxRecID(), *list);
   }
@@ -231,7 +235,9 @@ void OBL_BaseObject::DeleteAllRecords() {
   if (IsReadOnly() || mIsEmptying) return;
   RequireKey();
   if (!AllowsDeletionOfAll()) throw xOBL_RelationIsNotEmpty();
+  FBL_WholeChange change(GetStoredDataBase());
   RemoveAllRecords();
+  change.Finish();
 }
 
 void OBL_BaseObject::RemoveAllRecords() {
@@ -252,5 +258,4 @@ void OBL_BaseObject::RemoveAllRecords() {
     }
   }
   mOwnTable->DeleteAllRecords();
-  Flush();
 }

@@ -9,9 +9,7 @@
 //
 // Databases of formats 1 and 18 keep large values in another way (old_blob_file.cpp), under {T, 3,
 // p} in the BLOB file, and the new ones under {T, 7, p}. Both name their values by numbers that the
-// field's value file holds. So that a process may end at any moment, new numbers are written to a
-// file {T, 15, p} beside it. As long as that file is missing, the old values are whole; once it is
-// there, the new ones are.
+// field's value file holds.
 #include <algorithm>
 
 #include "base/byte_order.h"
@@ -22,7 +20,6 @@
 
 namespace {
 
-constexpr u16 kKindNewChains = 15;
 constexpr u32 kReadAhead = 10240;
 
 // The rules by which the readers of stored structure work, for a scope.
@@ -68,40 +65,19 @@ class BlobConversion {
         mOld(blobs, mId, field.GetSegmentSize()) {}
 
   void Run() {
-    FBL_EmbededFile chains(mValues.GetContainer(), {mId.word, kKindNewChains, mId.position});
-    if (!chains.Exists()) {
-      if (!mOld.Exists()) return;  // done already, or there never was a value
-      CopyValues(chains);
-    }
-    if (mOld.Exists()) mOld.Delete();
-    mBlobs.Flush();
-    chains.ReplaceFile(mValues);
+    if (!mOld.Exists()) return;  // there never was a value
+    FBL_BLOBFile copy(mBlobs, {mId.word, kKindBlob, mId.position}, mField.GetSegmentSize());
+    copy.Delete();  // left over from somewhere
+    copy.Create();
+    const std::vector<u32> numbers = CopyChains(copy);
+    FBL_OpenedFile opened(mValues);
+    mValues.SetPosition(0);
+    mValues.Write(numbers.data(), static_cast<u32>(numbers.size()) * sizeof(u32));
+    opened.Close();
+    mOld.Delete();
   }
 
  private:
-  void CopyValues(FBL_EmbededFile& chains) {
-    const FBL_FileId newId{mId.word, kKindBlob, mId.position};
-    const FBL_FileId temporaryId{mId.word, kKindConvertedBlob, mId.position};
-    FBL_EmbededFile(mBlobs, newId).Delete();  // left by an interrupted run
-    FBL_EmbededFile(mBlobs, temporaryId).Delete();
-    FBL_BLOBFile copy(mBlobs, temporaryId, mField.GetSegmentSize());
-    copy.Create();
-    std::vector<u32> numbers = CopyChains(copy);
-    copy.Flush();
-    copy.ChangeId(newId);
-    mBlobs.Flush();
-
-    FBL_EmbededFile written(mValues.GetContainer(), {mId.word, kKindConvertedValues, mId.position});
-    written.Delete();
-    written.Create();
-    FBL_OpenedFile opened(written);
-    written.Write(numbers.data(), static_cast<u32>(numbers.size()) * sizeof(u32));
-    written.Flush();
-    opened.Close();
-    written.ChangeId(chains.GetId());
-    mValues.GetContainer().Flush();
-  }
-
   // Returns what the value file is to hold.
   std::vector<u32> CopyChains(FBL_BLOBFile& copy) {
     std::vector<u32> numbers(mField.GetRecordFile().maxRecID);
@@ -160,7 +136,7 @@ void OBL_DataBase::ReadStructure(FBL_FileStream& stream) {
 }
 
 // ---- The steps. The first one loads the structure by the rules of the stored version; the last
-// one saves it. Until the description file has been stamped then, the next open begins anew.
+// one saves it.
 
 void OBL_DataBase::LoadAsVersion(u16 version) {
   if (mIsStructureLoaded) return;

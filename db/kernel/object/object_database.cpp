@@ -110,7 +110,6 @@ i32 OBL_DataBase::NextBaseObjectID() {
     number = ++mBaseObjectLastID;
     if (mItemTable) mItemTable->SetIntValue(mItemRow, kBaseObjectLastID, number);
   }
-  if (mItemTable) mItemTable->FlushItems();
   return number;
 }
 
@@ -123,6 +122,7 @@ i32 OBL_DataBase::NextTempBaseObjectID() const {
 OBL_BaseObject* OBL_DataBase::CreateBaseObject(const char* name, OBL_BaseObject* parent,
                                                OBL_BaseObject::Inheritance inheritance) {
   if (mReadOnly) return nullptr;
+  FBL_WholeChange change(this);
   OBL_BaseObject* const object = OBL_BaseObject::New(*this, name, parent, inheritance, false);
   try {
     object->StoreItems();
@@ -133,17 +133,22 @@ OBL_BaseObject* OBL_DataBase::CreateBaseObject(const char* name, OBL_BaseObject*
     if (mItemTable) mItemTable->DeleteItem(row);
     throw;
   }
+  change.Finish();
   return object;
 }
 
 // ---- Maintenance
 
 void OBL_DataBase::ReindexAll() {
+  FBL_WholeChange change(this);
   for (OBL_BaseObject* const object : mBaseObjects) object->RebuildIndexes();
+  change.Finish();
 }
 
 void OBL_DataBase::DefragmentIndexes() {
+  FBL_WholeChange change(this);
   for (OBL_BaseObject* const object : mBaseObjects) object->DefragmentIndexes();
+  change.Finish();
 }
 
 void OBL_DataBase::Defragment() {
@@ -180,15 +185,18 @@ void OBL_DataBase::ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHa
   const FBL_CipherHandle encryptor = CreateCipher(kBlowfish, newKey, false);
   const FBL_CipherHandle decryptor = CreateCipher(kBlowfish, newKey, true);
 
+  FBL_WholeChange change(this);
   const std::vector<OBL_BaseObject*> objects = GetUserObjects();
   OBL_BaseObject::ReplaceCiphers(objects, oldDecryptor, encryptor, decryptor);
   mDataEncryptor = encryptor;
   mDataDecryptor = decryptor;
-  mItemTable->SetIntValue(mItemRow, kEncrypted, encryptor ? 1 : 0);
-  mItemTable->SetValue(mItemRow, kEncryptedExample,
-                       encryptor ? encryptor->GetCheckText().CString() : "");
-  for (OBL_BaseObject* const object : objects) object->StoreItems();
-  mItemTable->FlushItems();
+  RunForGood([&] {
+    mItemTable->SetIntValue(mItemRow, kEncrypted, encryptor ? 1 : 0);
+    mItemTable->SetValue(mItemRow, kEncryptedExample,
+                         encryptor ? encryptor->GetCheckText().CString() : "");
+    for (OBL_BaseObject* const object : objects) object->StoreItems();
+  });
+  change.Finish();
 }
 
 // ---- The structure

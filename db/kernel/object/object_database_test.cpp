@@ -173,11 +173,11 @@ TEST_F(ObjectDataBaseTest, ANewKeyIsForAllDataOrForNone) {
   Table("A").ChangeKey(Key("old"), Key("new"));  // one that has the new key already keeps it
   database->Flush();
 
-  // The files can't grow: some of them get their new form, the next one doesn't.
+  // Some of the files get their new form; the old one of the next can't be kept aside.
   rlimit before{};
   getrlimit(RLIMIT_FSIZE, &before);
   rlimit limit = before;
-  limit.rlim_cur = std::filesystem::file_size(folder + "/test.blb") + 20'000;
+  limit.rlim_cur = 100'000;
   std::signal(SIGXFSZ, SIG_IGN);
   setrlimit(RLIMIT_FSIZE, &limit);
   const i32 error = ErrorOf([&] { database->ChangeEncryption(Key("old"), Key("new")); });

@@ -121,6 +121,7 @@ void F_ObjectPTR::SetOwner(FBL_FieldOwner* owner) {
 void F_ObjectPTR::SetTarget(OBL_BaseObject* target, bool store) {
   OBL_BaseObject* const previous = GetTarget();
   if (target == previous) return;
+  FBL_WholeChange change(store ? GetLinkDataBase() : nullptr);
   if (previous != GetOwnerObject()) Leave(previous, this);
   GetRule().target = target;
   Enter(target, this);
@@ -128,15 +129,16 @@ void F_ObjectPTR::SetTarget(OBL_BaseObject* target, bool store) {
   if (!store || !IsStoredLink()) return;
   GetLinkDataBase()->GetItemTable()->SetIntValue(OBL_Link::GetItemRow(), kItemLinkTarget,
                                                  target ? target->GetNumber() : 0);
-  mOwner->Flush();
+  change.Finish();
 }
 
 void F_ObjectPTR::SetDeletionControl(DeletionControl control, bool store) {
   GetRule().control = control;
   if (!store || !IsStoredLink()) return;
+  FBL_WholeChange change(GetLinkDataBase());
   GetLinkDataBase()->GetItemTable()->SetIntValue(OBL_Link::GetItemRow(), kItemLinkDeletionControl,
                                                  control);
-  mOwner->Flush();
+  change.Finish();
 }
 
 // ---- Stored description
@@ -148,10 +150,11 @@ bool F_ObjectPTR::IsStoredLink() const {
 }
 
 void F_ObjectPTR::SetName(const char* name, bool store) {
+  FBL_WholeChange change(store ? GetLinkDataBase() : nullptr);
   BF_TablePTR::SetName(name, store);
   if (!name || !store || !IsStoredLink()) return;
   GetLinkDataBase()->GetItemTable()->SetValue(OBL_Link::GetItemRow(), kItemLinkName, name);
-  mOwner->Flush();
+  change.Finish();
 }
 
 void F_ObjectPTR::Create() {

@@ -100,27 +100,13 @@ void OBL_ObjectTable::AdoptOldPointers() {
   }
   mTablePtr->DropIndexFile(true);
   opened.Close();
-  Flush();
   old.Delete();
-}
-
-// A process that ended while a field was being made can have left its description alone.
-void OBL_ObjectTable::MakeMissingFiles() {
-  if (IsReadOnly()) return;
-  for (FBL_BaseField* const field : mFields) {
-    if (!IsStored(*field) || field->GetProperties().valueFile->Exists()) continue;
-    field->CloseFiles();
-    field->CreateFiles();
-    field->SetRecordCount(GetMaxRecID());
-    field->OpenFiles();
-  }
 }
 
 // Without their key the indexes look damaged, and would be built from values that can't be read.
 void OBL_ObjectTable::OpenOrCreate() {
   FBL_Table::OpenOrCreate();
   if (mOwner.LacksKey()) return;
-  MakeMissingFiles();
   VerifyIndexes();
 }
 
@@ -196,7 +182,7 @@ FBL_BaseField* OBL_ObjectTable::ChangeFieldType(FBL_BaseField* field, u8 newType
   mFields.Remove(position, true);
   mFields.InsertAt(position - 1, replacement);
   mOwner.ReplaceField(*field, *replacement);
-  replacement->Replace(*field);
+  mDataBase.RunForGood([&] { replacement->Replace(*field); });
   replacement->SetOwner(&mOwner);
   replacement->AttachIndex();
   return replacement;

@@ -64,7 +64,6 @@ class OBL_ObjectTable : public FBL_IndexedTable {
 
  private:
   void AddSystemField(std::unique_ptr<FBL_BaseField> field);
-  void MakeMissingFiles();
   void AdoptOldPointers();
   void UndoAddition();
 

@@ -428,6 +428,16 @@ void FBL_Cache::WriteBackFile(FBL_File& file) {
   WriteBackRange(file, 0, kEndOfAllFiles);
 }
 
+void FBL_Cache::PrepareWrites() {
+  for (const auto& [key, block] : mDirtyBlocks) {
+    try {
+      const u64 start = RoundDown(key.second + block->mDirtyLow);
+      key.first->PrepareWrite(start, RoundUp(key.second + block->mDirtyHigh) - start);
+    } catch (const xFBL_DataFileError&) {
+    }
+  }
+}
+
 void FBL_Cache::FlushAll() {
   std::vector<std::pair<u64, BlockKey>> byLastUse;
   byLastUse.reserve(mDirtyBlocks.size());

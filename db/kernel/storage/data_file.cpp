@@ -32,11 +32,8 @@
 // Entry 0 describes the table itself. What a chain holds past its file's length is undefined: it is
 // cleared when the file grows over it. Enciphered files are stored in whole units of 1024 bytes.
 //
-// The order of writes. A process that ends between any two leaves a file that opens, with each
-// embedded file as it was before or after the step under way: new segments are filled and linked
-// before a descriptor counts them, and given back only when none does any more. The 8-byte halves
-// of a descriptor never lie across a multiple of 1024. What the interrupted step leaves behind,
-// segments that belong to no file above all, is cleaned up by the next Open.
+// A container that a process left open may have parts of what it was doing then. undo_log.cpp tells
+// how it gets back to the last flush.
 #include "storage/data_file.h"
 
 #include <algorithm>
@@ -47,6 +44,7 @@
 #include "base/error.h"
 #include "platform/error.h"
 #include "storage/cache.h"
+#include "storage/database.h"
 
 namespace {
 
@@ -148,18 +146,14 @@ void FBL_FilesTableEmb::WriteDescriptor(i32 index, const FBL_FileDescriptor& des
   if (index < 0 || index > Count()) throw xFBL_Exception(kErrorAssertionFailed);
   FBL_FileDescriptor stored = descriptor;
   if (stored.IsLive()) stored.segmentCount = mContainer->SegmentsFor(stored.length);
-
-  if (!mContainer->IsReadOnly()) {
-    if (index == Count()) {
-      mContainer->SetEmbeddedLength(*this, u64{mEntrySize} * (Count() + 1));
-      SetEntry(index, {});
-    }
-    u8 bytes[kEntrySize];
-    EncodeDescriptor(stored, mEntrySize, mContainer->IsSwapped(), bytes);
-    mContainer->WriteEmbedded(*this, bytes, u64{mEntrySize} * index, mEntrySize);
-    GetCache().DropFileBlocks(*this);
-  }
+  if (index == Count()) mContainer->ResizeFilesTable(Count() + 1);
   SetEntry(index, stored);
+  MarkChanged(index, index + 1);
+}
+
+void FBL_FilesTableEmb::MarkChanged(i32 first, i32 end) {
+  mChangedFirst = mChangedEnd == 0 ? first : std::min(mChangedFirst, first);
+  mChangedEnd = std::max(mChangedEnd, end);
 }
 
 std::optional<FBL_FilesTableEmb::Found> FBL_FilesTableEmb::FindDescriptor(FBL_FileId id) {
@@ -200,7 +194,7 @@ void FBL_FilesTableEmb::RemoveEntry(i32 index) {
     WriteDescriptor(index, {});
     return;
   }
-  mContainer->SetEmbeddedLength(*this, u64{mEntrySize} * index);
+  mContainer->ResizeFilesTable(index);
   SetEntry(index, {});
   mFreeEntries.erase(index);
   mEntries.pop_back();
@@ -212,6 +206,7 @@ void FBL_FilesTableEmb::Clear() {
   mEntries.clear();
   mIndexes.clear();
   mFreeEntries.clear();
+  mChangedFirst = mChangedEnd = 0;
 }
 
 // --- The container as a file
@@ -225,7 +220,7 @@ FBL_DataFile::~FBL_DataFile() {
   try {
     Close();
   } catch (...) {
-    // The open word stays set: the next Open cleans up.
+    // It stays marked as open: the next opening takes it back to the last flush.
   }
 }
 
@@ -248,9 +243,14 @@ void FBL_DataFile::CreateNew(u32 segmentSize, u8 storageMode, u8 byteOrder) {
   EncodeDescriptor({filesTable, 1, kEntrySize, kFilesTableId}, kEntrySize, mIsSwapped,
                    bytes.data() + SegmentOffset(filesTable));
 
+  // The header last: a file without one counts as missing.
   FBL_FileWin::Open();
   try {
-    WriteAt(bytes.data(), 0, static_cast<u32>(bytes.size()));
+    const u32 size = static_cast<u32>(bytes.size());
+    FBL_FileWin::WriteAt(bytes.data() + kHeaderSize, kHeaderSize, size - kHeaderSize);
+    Sync();
+    WithKernelErrors([this] { platform::SyncFolderOf(mPath.CString()); });
+    FBL_FileWin::WriteAt(bytes.data(), 0, kHeaderSize);
   } catch (...) {
     FBL_FileWin::Close();
     throw;
@@ -258,10 +258,25 @@ void FBL_DataFile::CreateNew(u32 segmentSize, u8 storageMode, u8 byteOrder) {
   FBL_FileWin::Close();
 }
 
+bool FBL_DataFile::Exists() {
+  if (IsOpen()) return true;
+  FBL_FileWin file(mPath.CString());
+  if (!file.Exists()) return false;
+  const FBL_OpenedFile opened(file);
+  u8 start[2];
+  return file.ReadAt(start, 0, sizeof start) == sizeof start && start[1] != 0;
+}
+
+void FBL_DataFile::SetUndoLog(FBL_UndoLog& log, FBL_UndoLog::Role role) {
+  mUndoLog = &log;
+  mRole = role;
+}
+
 void FBL_DataFile::Open() {
   const bool wasOpen = IsOpen();
   FBL_FileWin::Open();
   if (wasOpen) return;
+  if (mUndoLog && !mUndoLog->IsWritable()) mReadOnly = true;
   try {
     LoadTables();
   } catch (...) {
@@ -276,15 +291,13 @@ void FBL_DataFile::Close() {
     FBL_FileWin::Close();
     return;
   }
-  // Whatever fails, the file ends closed. The open word stays set then, so that the next Open looks
-  // for what is left over.
+  // Whatever fails, the file ends closed. It stays marked as open then.
   std::exception_ptr failure;
   try {
     WriteBackEmbeddedFiles();
-    WriteLinks();
-    FBL_DataFileHeader header = mHeader;
-    header.openWord = mDoubtful.empty() ? 0 : 1;  // they are as doubtful the next time
-    WriteHeader(header);
+    WriteTables();
+    OnFlushed();
+    StoreOpenWord(0);
   } catch (...) {
     failure = std::current_exception();
   }
@@ -293,33 +306,132 @@ void FBL_DataFile::Close() {
   if (failure) std::rethrow_exception(failure);
 }
 
+void FBL_DataFile::Abandon(bool isAsFlushed) {
+  for (FBL_EmbededFile* const file : mEmbeddedFiles) file->GetCache().DropFileBlocks(*file);
+  GetCache().DropFileBlocks(*this);
+  ForgetTables();
+  mOpenCount = 1;
+  if (isAsFlushed) StoreOpenWord(0);
+  FBL_FileWin::Close();
+}
+
+// --- Writing
+
 void FBL_DataFile::Flush() {
   if (IsOpen()) {
     WriteBackEmbeddedFiles();
-    WriteLinks();
+    WriteTables();
   }
   FBL_FileWin::Flush();
+  if (IsOpen() && !mUndoLog) OnFlushed();
 }
 
-// The newest first: those of a table's values are younger than the one that tells which records
-// live, and should the process end meanwhile, no record lives without its values.
 void FBL_DataFile::WriteBackEmbeddedFiles() {
-  for (u32 i = mEmbeddedFiles.Count(); i != 0; --i) {
+  for (u32 i = 1; i <= mEmbeddedFiles.Count(); ++i) {
     FBL_EmbededFile& file = *mEmbeddedFiles.GetItem(i);
     file.StoreState();
     file.GetCache().WriteBackFile(file);
   }
 }
 
+// Calls visit(bytes, offset in the container, count) for every piece.
+template <class Visit>
+void FBL_DataFile::VisitChangedTables(Visit visit) {
+  FBL_FilesTableEmb& files = mFilesTable;
+  const i32 first = files.mChangedFirst;
+  const i32 end = std::min(files.mChangedEnd, files.Count());
+  if (first < end) {
+    const u32 size = files.mEntrySize;
+    std::vector<u8> entries((end - first) * size);
+    for (i32 i = first; i < end; ++i) {
+      EncodeDescriptor(files.mEntries[i].descriptor, size, mIsSwapped,
+                       &entries[(i - first) * size]);
+    }
+    VisitPieces(files.mEntries[0], u64{size} * first, entries.size(),
+                [&](u64 place, u64 done, u32 count) {
+                  visit(&entries[static_cast<u32>(done)], place, count);
+                });
+  }
+  mLinks.VisitChanges(mIsSwapped, visit);
+  if (mIsHeaderChanged) {
+    u8 header[kHeaderSize];
+    EncodeHeader(mHeader, header);
+    visit(header, 0, kHeaderSize);
+  }
+}
+
+void FBL_DataFile::PrepareTables() {
+  if (mReadOnly) return;
+  VisitChangedTables([this](const u8*, u64 place, u32 count) { PrepareWrite(place, count); });
+}
+
+void FBL_DataFile::WriteTables() {
+  if (mReadOnly) return;
+  PrepareTables();
+  VisitChangedTables([this](const u8* bytes, u64 place, u32 count) {
+    WriteAt(bytes, place, count);
+  });
+  mFilesTable.mChangedFirst = mFilesTable.mChangedEnd = 0;
+  mFilesTable.GetCache().DropFileBlocks(mFilesTable);
+  mLinks.ClearChanges();
+  mIsHeaderChanged = false;
+}
+
+void FBL_DataFile::OnFlushed() {
+  mHasChanged = false;
+  mLinks.OnFlushed();
+  CutFreeEnd();
+}
+
+u32 FBL_DataFile::WriteAt(const void* buffer, u64 position, u32 count) {
+  if (mUndoLog) {
+    mUndoLog->RequireAccepting();
+    // Waiting for the disk takes long, so as much as possible is saved before.
+    if (SaveFlushed(position, count) && !mUndoLog->IsSynced()) {
+      mDataBase->PrepareWrites();
+      mUndoLog->Sync();
+    }
+  }
+  mHasChanged = true;
+  return FBL_FileWin::WriteAt(buffer, position, count);
+}
+
+void FBL_DataFile::PrepareWrite(u64 position, u64 count) {
+  if (mUndoLog) SaveFlushed(position, count);
+}
+
+// False when nothing there belongs to what was flushed.
+bool FBL_DataFile::SaveFlushed(u64 position, u64 count) {
+  const u64 end = position + count;
+  const auto wasFree = [this](u64 place) {
+    return place >= kHeaderArea &&
+           mLinks.WasFree(static_cast<u32>((place - kHeaderArea) / mHeader.segmentSize) + 1);
+  };
+  const auto endOfPart = [&](u64 place) {
+    if (place < kHeaderArea) return std::min<u64>(end, kHeaderArea);
+    const u64 segment = (place - kHeaderArea) / mHeader.segmentSize;
+    return std::min(end, kHeaderArea + (segment + 1) * mHeader.segmentSize);
+  };
+  bool isNeeded = false;
+  while (position < end) {
+    const u64 start = position;
+    const bool isFree = wasFree(start);
+    while (position < end && wasFree(position) == isFree) position = endOfPart(position);
+    if (isFree) continue;
+    mUndoLog->Save(mRole, *this, start, position);
+    isNeeded = true;
+  }
+  return isNeeded;
+}
+
 void FBL_DataFile::SetHeader(const FBL_DataFileHeader& header) {
   FBL_OpenedFile opened(*this);
   RequireWritable();
-  FBL_DataFileHeader changed = mHeader;
-  changed.version = header.version;
-  changed.storageMode = header.storageMode;
-  std::copy(std::begin(header.passwordHash), std::end(header.passwordHash), changed.passwordHash);
-  changed.structureEncrypted = header.structureEncrypted;
-  WriteHeader(changed);
+  mHeader.version = header.version;
+  mHeader.storageMode = header.storageMode;
+  std::copy(std::begin(header.passwordHash), std::end(header.passwordHash), mHeader.passwordHash);
+  mHeader.structureEncrypted = header.structureEncrypted;
+  mIsHeaderChanged = true;
   opened.Close();
 }
 
@@ -342,6 +454,15 @@ std::optional<FBL_DataFileHeader> FBL_DataFile::PeekHeader(const char* path) {
   return header;
 }
 
+// Asks for no more than that, since the header can have been written in part.
+bool FBL_DataFile::IsMarkedOpen(const std::string& path) {
+  using platform::OsFile;
+  if (!platform::FileExists(path)) return false;
+  const OsFile file = OsFile::Open(path, OsFile::Access::kReadOnly);
+  u8 word[4];
+  return file.ReadAt(kOpenWordOffset, word, sizeof word) == sizeof word && Load<u32>(word) != 0;
+}
+
 void FBL_DataFile::RequireWritable() const {
   if (!IsOpen()) throw xFBL_Exception(kErrorAssertionFailed);
   if (mReadOnly) throw xFBL_Exception(platform::kAccessDenied);
@@ -356,29 +477,31 @@ void FBL_DataFile::LoadTables() {
   mIsSwapped = mHeader.byteOrder != kLittleEndian;
   if (!IsPlausible(mHeader)) throw xFBL_DataFileError();  // no database, whatever its version says
   if (mHeader.FormatVersion() > kFormatVersion) throw xFBL_CantOpenNewVersion();
-  mWasFoundOpen = mHeader.openWord != 0;
 
   LoadLinks();
-  if (IsGrowthInterrupted()) FinishGrowth();
   LoadFilesTable();
-  if (IsGrowthInterrupted()) FinishGrowth();
-  bool areChainsWhole = true;
-  FindUsedSegments(areChainsWhole);
+  CheckChains();
+  mLinks.OnFlushed();
   mFilesTable.Open();
 
-  if (!mWasFoundOpen) {
-    mHeader.openWord = 1;
-    if (!mReadOnly) {
-      u8 word[4];
-      StoreStored<u32>(word, 1, mIsSwapped);
-      WriteAt(word, kOpenWordOffset, sizeof word);
-    }
-  } else {
-    DeleteLeftoverFiles();
-    FreeLostSegments();
-    TrimFreeTail();
+  const bool wasClosed = mHeader.openWord == 0;
+  mHeader.openWord = 1;
+  if (mReadOnly) return;
+  if (wasClosed) StoreOpenWord(1);
+  if (mFilesTable.mEntrySize == kOldEntrySize) ConvertFilesTable();
+  // Those of a process that ended before it could delete them.
+  for (i32 i = mFilesTable.Count() - 1; i > 0; --i) {
+    const FBL_FileDescriptor file = mFilesTable.ReadDescriptor(i);
+    if (file.IsLive() && file.id.IsTemporary()) DeleteEmbeddedFile(i);
   }
-  if (mFilesTable.mEntrySize == kOldEntrySize && !mReadOnly) ConvertFilesTable();
+}
+
+// At once, and past the undo log, whose use depends on it.
+void FBL_DataFile::StoreOpenWord(u32 word) {
+  if (mReadOnly) return;
+  u8 bytes[4];
+  StoreStored<u32>(bytes, word, mIsSwapped);
+  FBL_FileWin::WriteAt(bytes, kOpenWordOffset, sizeof bytes);
 }
 
 void FBL_DataFile::LoadLinks() {
@@ -388,11 +511,8 @@ void FBL_DataFile::LoadLinks() {
     return ReadAt(link, offset, sizeof link) == sizeof link &&
            LoadStored<u32>(link, mIsSwapped) == segment;
   };
-  u32& count = mHeader.linkTableSegments;
+  const u32 count = mHeader.linkTableSegments;
   if (count >= CountSegments() || !namesItself(count)) throw xFBL_DataFileError();
-  // When the table grows, the header is written last.
-  if (mWasFoundOpen && namesItself(count + 1)) ++count;
-
   const u64 bytes = u64{count} * mHeader.segmentSize;
   if (bytes > 0x7FFFFFFF) throw xFBL_DataFileError();
   mLinks.Load(*this, static_cast<u32>(bytes), mIsSwapped);
@@ -414,9 +534,7 @@ void FBL_DataFile::LoadFilesTable() {
   mFilesTable.Clear();
   mFilesTable.mEntrySize = size;
   mFilesTable.SetEntry(0, own);
-  bool isWhole = true;
-  FindUsedSegments(isWhole);
-  if (!isWhole) throw xFBL_DataFileError();
+  if (!CheckChains()) throw xFBL_DataFileError();
 
   std::vector<u8> table(static_cast<u32>(own.length / size * size));
   VisitPieces(mFilesTable.mEntries[0], 0, table.size(), [&](u64 place, u64 done, u32 count) {
@@ -429,59 +547,41 @@ void FBL_DataFile::LoadFilesTable() {
   mHeader.fileCount = static_cast<u32>(mFilesTable.mIndexes.size());
 }
 
-// Writes the table anew beside the old one; the header switches from one to the other.
 void FBL_DataFile::ConvertFilesTable() {
-  const u32 count = static_cast<u32>(mFilesTable.Count());
-  const u64 length = u64{count} * kEntrySize;
-  const u32 first = AllocateChain(SegmentsFor(length));
-  Entry converted;
-  converted.descriptor = {first, SegmentsFor(length), length, kFilesTableId};
-
-  std::vector<u8> table(static_cast<u32>(length));
-  EncodeDescriptor(converted.descriptor, kEntrySize, mIsSwapped, table.data());
-  for (u32 i = 1; i < count; ++i) {
-    EncodeDescriptor(mFilesTable.mEntries[i].descriptor, kEntrySize, mIsSwapped,
-                     &table[i * kEntrySize]);
-  }
-  VisitPieces(converted, 0, length, [&](u64 place, u64 done, u32 bytes) {
-    WriteAt(table.data() + static_cast<u32>(done), place, bytes);
-  });
-  WriteLinks();
-
-  FBL_DataFileHeader header = mHeader;
-  const u32 oldFirst = header.filesTableSegment;
-  header.filesTableSegment = first;
-  header.tableMark = kConvertedMark;
-  WriteHeader(header);
   mFilesTable.mEntrySize = kEntrySize;
-  mFilesTable.SetEntry(0, converted.descriptor);
-  FreeChain(oldFirst);
-  WriteLinks();
+  ResizeFilesTable(mFilesTable.Count());
+  mFilesTable.MarkChanged(0, mFilesTable.Count());
+  mHeader.tableMark = kConvertedMark;
+  mIsHeaderChanged = true;
+}
+
+// Makes room for so many entries, and no more.
+void FBL_DataFile::ResizeFilesTable(i32 count) {
+  if (mReadOnly) return;
+  Entry& own = mFilesTable.mEntries[0];
+  const u32 had = SegmentsFor(own.descriptor.length);
+  const u64 length = u64{mFilesTable.mEntrySize} * count;
+  const u32 needed = SegmentsFor(length);
+  if (needed > had) AppendSegments(own, needed - had);
+  if (needed < had) TruncateChain(own, needed);
+  FBL_FileDescriptor resized = own.descriptor;
+  resized.length = length;
+  resized.segmentCount = needed;
+  mFilesTable.SetEntry(0, resized);
+  mFilesTable.MarkChanged(0, 1);
 }
 
 void FBL_DataFile::ForgetTables() {
   mLinks.Clear();
   mFilesTable.Clear();
   mDoubtful.clear();
+  mIsHeaderChanged = false;
+  mHasChanged = false;
 }
 
-void FBL_DataFile::WriteHeader(const FBL_DataFileHeader& header) {
-  if (!mReadOnly) {
-    u8 bytes[kHeaderSize];
-    EncodeHeader(header, bytes);
-    WriteAt(bytes, 0, kHeaderSize);
-  }
-  mHeader = header;
-}
-
-void FBL_DataFile::WriteFileCount() {
-  FBL_DataFileHeader header = mHeader;
-  header.fileCount = static_cast<u32>(mFilesTable.mIndexes.size());
-  WriteHeader(header);
-}
-
-void FBL_DataFile::WriteLinks() {
-  if (!mReadOnly) mLinks.Write(*this, mIsSwapped);
+void FBL_DataFile::CountFiles() {
+  mHeader.fileCount = static_cast<u32>(mFilesTable.mIndexes.size());
+  mIsHeaderChanged = true;
 }
 
 // --- Embedded files
@@ -505,15 +605,8 @@ void FBL_DataFile::CreateEmbeddedFile(FBL_FileId id) {
   const i32 index = mFilesTable.FindFreeEntry();
   if (index == mFilesTable.Count()) mFilesTable.WriteDescriptor(index, {});
 
-  const u32 first = AllocateChain(1);
-  try {
-    WriteLinks();
-    mFilesTable.WriteDescriptor(index, {first, 1, 0, id});
-  } catch (...) {
-    FreeChain(first);
-    throw;
-  }
-  WriteFileCount();
+  mFilesTable.WriteDescriptor(index, {AllocateChain(1), 1, 0, id});
+  CountFiles();
 }
 
 void FBL_DataFile::DeleteEmbeddedFile(i32 index) {
@@ -524,9 +617,8 @@ void FBL_DataFile::DeleteEmbeddedFile(i32 index) {
   const bool isDamaged = entry.isDamaged;  // its chain may lead into other files
   mFilesTable.RemoveEntry(index);
   if (!isDamaged) FreeChain(first);
-  WriteLinks();
-  WriteFileCount();
-  TrimFreeTail();
+  CountFiles();
+  if (!mUndoLog) CutFreeEnd();
 }
 
 void FBL_DataFile::DeleteFilesOfKind(u16 kind) {
@@ -558,20 +650,8 @@ void FBL_DataFile::ReplaceEmbeddedFile(FBL_FileId replaced, FBL_FileId replaceme
   const i32 newIndex = FindUsable(replacement);
   if (newIndex < 0) throw xFBL_Exception(kErrorAssertionFailed);
 
-  // For a moment both have the id: after a crash, the next Open keeps one of them.
-  const FBL_FileDescriptor before = mFilesTable.ReadDescriptor(newIndex);
-  FBL_FileDescriptor after = before;
+  FBL_FileDescriptor after = mFilesTable.ReadDescriptor(newIndex);
   after.id = replaced;
+  DeleteEmbeddedFile(oldIndex);
   mFilesTable.WriteDescriptor(newIndex, after);
-  try {
-    DeleteEmbeddedFile(oldIndex);
-  } catch (...) {
-    const FBL_FileDescriptor old = mFilesTable.ReadDescriptor(oldIndex);
-    // Without its descriptor the old file is gone, and only its segments wait to be written as
-    // free.
-    if (old.id != replaced) return;
-    mFilesTable.WriteDescriptor(newIndex, before);
-    mFilesTable.SetEntry(oldIndex, old);
-    throw;
-  }
 }

@@ -13,6 +13,7 @@
 #include "storage/embedded_file.h"
 #include "storage/os_file.h"
 #include "storage/segment_links.h"
+#include "storage/undo_log.h"
 
 class FBL_DataBase;
 
@@ -37,7 +38,7 @@ struct FBL_DataFileHeader {
 };
 
 // The table of embedded files, itself an embedded file of the container: entry 0 describes it. It
-// is kept in memory as a whole; only its own operations may write it.
+// is kept in memory as a whole; the container writes it when it is flushed.
 class FBL_FilesTableEmb : public FBL_EmbededFile {
  public:
   explicit FBL_FilesTableEmb(FBL_DataFile& container);
@@ -72,16 +73,23 @@ class FBL_FilesTableEmb : public FBL_EmbededFile {
   };
 
   i32 Count() const { return static_cast<i32>(mEntries.size()); }
-  void SetEntry(i32 index, const FBL_FileDescriptor& descriptor);  // in memory
+  void SetEntry(i32 index, const FBL_FileDescriptor& descriptor);
   void RemoveEntry(i32 index);
+  void MarkChanged(i32 first, i32 end);
   void Clear();
 
   u32 mEntrySize = 24;
   std::vector<Entry> mEntries;
   std::unordered_map<FBL_FileId, i32, IdHash> mIndexes;  // of the live entries
   std::set<i32> mFreeEntries;
+  i32 mChangedFirst = 0;  // entries [first, end) aren't written yet
+  i32 mChangedEnd = 0;
 };
 
+// The container's own tables are kept in memory and written when it is flushed or closed. One that
+// has an undo log can be taken back to its last flush: that is what its database does after a
+// crash. One without, on its own or for temporary files, is of no use then.
+//
 // Values read from the file are checked before they are used: what can't be right throws 301.
 class FBL_DataFile : public FBL_FileWin {
  public:
@@ -92,10 +100,28 @@ class FBL_DataFile : public FBL_FileWin {
   void Open() override;  // throws 320 for a file of a newer format, which stays untouched
   void Close() override;
   void Flush() override;
+  u32 WriteAt(const void* buffer, u64 position, u32 count) override;
+  void PrepareWrite(u64 position, u64 count) override;
+
+  // Before Open. Without a log that can be written, the container is read-only.
+  void SetUndoLog(FBL_UndoLog& log, FBL_UndoLog::Role role);
+
+  // A flush of all containers of a database together: first every embedded file, then the tables,
+  // and when that is on the disk and the log empty, OnFlushed.
+  void WriteBackEmbeddedFiles();
+  void WriteTables();
+  void OnFlushed();
+  void PrepareTables();  // saves what WriteTables would overwrite now
+  bool HasChanged() const { return mHasChanged; }  // something was written since the last flush
+
+  // Closes it without writing anything, as it would be after a crash; not marked as open any more
+  // when it is still as it was flushed.
+  void Abandon(bool isAsFlushed);
 
   // Replaces any file of that path by an empty container, left closed. The segment size becomes a
   // multiple of 1024 from 1024 to 65536; byte order 0 means little-endian.
   virtual void CreateNew(u32 segmentSize, u8 storageMode, u8 byteOrder);
+  bool Exists() override;  // false for one whose making was interrupted
 
   // Moves segments from the end into free ones and shortens the file; nothing when not open.
   virtual void Compact();
@@ -110,9 +136,9 @@ class FBL_DataFile : public FBL_FileWin {
   // read; none when there is no such file or it is no container.
   static std::optional<FBL_DataFileHeader> PeekHeader(const char* path);
 
-  // Whether a process had ended with the file open before this one opened it: what wasn't flushed
-  // then may be there in parts.
-  bool WasFoundOpen() const { return mWasFoundOpen; }
+  // Whether there is a container that is open, or was when a process ended.
+  static bool IsMarkedOpen(const std::string& path);
+
   void DeleteFilesOfKind(u16 kind);  // none may be open
 
   // Files of a kind that can't be trusted after that: whoever knows what to do with one takes it
@@ -140,22 +166,31 @@ class FBL_DataFile : public FBL_FileWin {
   u32 ReadEmbedded(FBL_EmbededFile& file, void* buffer, u64 position, u32 length);
   void WriteEmbedded(FBL_EmbededFile& file, const void* buffer, u64 position, u32 length);
   Entry& GetEntry(const FBL_EmbededFile& file);
-  void Lengthen(FBL_EmbededFile& file, u64 length, u64 dataStart,
-                const std::function<void()>& write);
+  void Lengthen(FBL_EmbededFile& file, u64 length, u64 dataStart);
   void ClearStored(FBL_EmbededFile& file, u64 from, u64 to, u64 newSpace);
   void ClearCiphered(FBL_EmbededFile& file, u64 from, u64 to);
-  void WriteBackEmbeddedFiles();
+  void PrepareEmbedded(const FBL_EmbededFile& file, u64 position, u64 length);
   void RequireWritable() const;  // throws 307 when closed, 5 when read-only
 
-  // The header and the tables. What a read-only file needs changed is changed in memory only.
+  // Enciphers the stored bytes of a file anew, in place. A failure leaves them as they were.
+  struct Ciphers {
+    FBL_CipherHandle encryptor;
+    FBL_CipherHandle decryptor;
+  };
+  void ReplaceCiphers(FBL_EmbededFile& file, const Ciphers& old, const Ciphers& replacement);
+
+  // The header and the tables.
   void LoadTables();
   void LoadLinks();
   void LoadFilesTable();
   void ConvertFilesTable();
+  void ResizeFilesTable(i32 count);
   void ForgetTables();
-  void WriteHeader(const FBL_DataFileHeader& header);
-  void WriteFileCount();
-  void WriteLinks();
+  void StoreOpenWord(u32 word);
+  void CountFiles();
+  template <class Visit>
+  void VisitChangedTables(Visit visit);
+  bool SaveFlushed(u64 position, u64 count);
 
   // Segments and their chains.
   u64 SegmentOffset(u32 segment) const;
@@ -170,16 +205,11 @@ class FBL_DataFile : public FBL_FileWin {
   using PieceVisitor = std::function<void(u64 place, u64 done, u32 count)>;
   void VisitPieces(Entry& entry, u64 position, u64 length, const PieceVisitor& visit) const;
 
-  // Where the segments of a file lie, and zeros for what is still there once it is gone.
-  using Places = std::vector<std::pair<u64, u32>>;
-  Places FindPlaces(FBL_FileId id);
-  void ClearFreed(const Places& places);
-
   u32 AllocateChain(u32 count, u64* newSpace = nullptr);
   void FreeChain(u32 first);
   u64 AppendSegments(Entry& entry, u32 count);
   void TruncateChain(Entry& entry, u32 keep);
-  void TrimFreeTail();
+  void CutFreeEnd();
 
   // What leads to a segment: the descriptor of its file, or the segment before it.
   struct Pointer {
@@ -189,19 +219,16 @@ class FBL_DataFile : public FBL_FileWin {
   void CopySegment(u32 from, u32 to);
   void Redirect(Pointer pointer, u32 to);
   void GrowLinkTable();
-  void FinishGrowth();
-  bool IsGrowthInterrupted();
-
-  // What a process left that ended with the file open.
-  std::vector<bool> FindUsedSegments(bool& areChainsWhole);
-  void DeleteLeftoverFiles();
-  void FreeLostSegments();
+  bool CheckChains();
 
   FBL_DataBase* mDataBase;
+  FBL_UndoLog* mUndoLog = nullptr;
+  FBL_UndoLog::Role mRole = FBL_UndoLog::kDescription;
   FBL_Array<FBL_EmbededFile*> mEmbeddedFiles{20};  // those that exist in memory; not owned
   FBL_DataFileHeader mHeader;
   bool mIsSwapped = false;
-  bool mWasFoundOpen = false;
+  bool mIsHeaderChanged = false;
+  bool mHasChanged = false;
   std::unordered_set<FBL_FileId, FBL_FilesTableEmb::IdHash> mDoubtful;
   FBL_SegmentLinkTable mLinks;
   FBL_FilesTableEmb mFilesTable;

@@ -1,5 +1,4 @@
-// How a container hands out its segments: chains, the growth of the link table, compaction, and
-// what a crash leaves behind. data_file.cpp describes the layout.
+// How a container hands out its segments: chains, the growth of the link table, and compaction. data_file.cpp describes the layout.
 #include <algorithm>
 #include <array>
 
@@ -76,26 +75,6 @@ void FBL_DataFile::VisitPieces(Entry& entry, u64 position, u64 length,
   }
 }
 
-FBL_DataFile::Places FBL_DataFile::FindPlaces(FBL_FileId id) {
-  Places places;
-  const i32 index = FindUsable(id);
-  if (index < 0) return places;
-  Entry& entry = mFilesTable.mEntries[index];
-  const u64 length = u64{SegmentsFor(entry.descriptor.length)} * mHeader.segmentSize;
-  VisitPieces(entry, 0, length,
-              [&](u64 place, u64 /*done*/, u32 count) { places.emplace_back(place, count); });
-  return places;
-}
-
-void FBL_DataFile::ClearFreed(const Places& places) {
-  const u64 end = GetLength();
-  for (const auto& [place, count] : places) {
-    if (place >= end) continue;
-    const std::vector<u8> zeros(static_cast<size_t>(std::min<u64>(count, end - place)));
-    WriteAt(zeros.data(), place, static_cast<u32>(zeros.size()));
-  }
-}
-
 // The segments belong to no file yet. From newSpace on the container was lengthened, and is zero.
 u32 FBL_DataFile::AllocateChain(u32 count, u64* newSpace) {
   while (mLinks.CountFree() < count) GrowLinkTable();
@@ -141,7 +120,6 @@ u64 FBL_DataFile::AppendSegments(Entry& entry, u32 count) {
   u64 newSpace = 0;
   const u32 first = AllocateChain(count, &newSpace);
   mLinks.Set(NthSegment(entry, had), first);
-  WriteLinks();
   return newSpace;
 }
 
@@ -152,10 +130,9 @@ void FBL_DataFile::TruncateChain(Entry& entry, u32 keep) {
   FreeChain(rest);
   const u32 milestones = (keep - 1) / kMilestoneStep + 1;
   if (entry.milestones.size() > milestones) entry.milestones.resize(milestones);
-  WriteLinks();
 }
 
-void FBL_DataFile::TrimFreeTail() {
+void FBL_DataFile::CutFreeEnd() {
   if (mReadOnly) return;
   const u32 count = CountSegments();
   u32 used = count;
@@ -172,14 +149,14 @@ void FBL_DataFile::SetEmbeddedLength(FBL_EmbededFile& file, u64 length) {
   Entry& entry = GetEntry(file);
   const u64 before = entry.descriptor.length;
   if (length > before) {
-    Lengthen(file, length, length, [] {});
+    Lengthen(file, length, length);
   } else if (length < before) {
     FBL_FileDescriptor shorter = entry.descriptor;
     shorter.length = length;
     mFilesTable.WriteDescriptor(mFilesTable.FindIndex(file.mId), shorter);
     if (SegmentsFor(length) < SegmentsFor(before)) {
       TruncateChain(entry, SegmentsFor(length));
-      TrimFreeTail();
+      if (!mUndoLog) CutFreeEnd();
     }
   }
 }
@@ -201,44 +178,32 @@ void FBL_DataFile::WriteEmbedded(FBL_EmbededFile& file, const void* buffer, u64 
                                  u32 length) {
   RequireWritable();
   Entry& entry = GetEntry(file);
-  const auto write = [&] {
-    VisitPieces(entry, position, length, [&](u64 place, u64 done, u32 count) {
-      WriteAt(static_cast<const u8*>(buffer) + static_cast<u32>(done), place, count);
-    });
-  };
   // The filling of an enciphered file's last unit doesn't count.
   const u64 end = std::min(position + length, file.LengthAfterWrite(position + length));
-  if (end > entry.descriptor.length) {
-    Lengthen(file, end, position, write);
-  } else {
-    write();
-  }
+  if (end > entry.descriptor.length) Lengthen(file, end, position);
+  VisitPieces(entry, position, length, [&](u64 place, u64 done, u32 count) {
+    WriteAt(static_cast<const u8*>(buffer) + static_cast<u32>(done), place, count);
+  });
 }
 
-// `write` fills the file from dataStart on; what lies between the old end and there is cleared.
-void FBL_DataFile::Lengthen(FBL_EmbededFile& file, u64 length, u64 dataStart,
-                            const std::function<void()>& write) {
+// What lies between the old end and dataStart is cleared; the caller writes the rest.
+void FBL_DataFile::Lengthen(FBL_EmbededFile& file, u64 length, u64 dataStart) {
   Entry& entry = GetEntry(file);
-  const u64 before = entry.descriptor.length;
-  const u32 had = SegmentsFor(before);
+  FBL_FileDescriptor longer = entry.descriptor;
+  const u32 had = SegmentsFor(longer.length);
   const u32 needed = SegmentsFor(length);
   if (needed == kLast) throw xFBL_DataFileError();
+  u64 newSpace = GetLength();
+  if (needed > had) newSpace = AppendSegments(entry, needed - had);
   try {
-    u64 newSpace = GetLength();
-    if (needed > had) newSpace = AppendSegments(entry, needed - had);
-    if (dataStart > before) ClearStored(file, before, dataStart, newSpace);
-    write();
-    FBL_FileDescriptor longer = entry.descriptor;
-    longer.length = length;
-    mFilesTable.WriteDescriptor(mFilesTable.FindIndex(file.mId), longer);
+    if (dataStart > longer.length) ClearStored(file, longer.length, dataStart, newSpace);
   } catch (...) {
-    try {
-      if (needed > had) TruncateChain(entry, had);
-    } catch (...) {
-      // What can't be written now is written with the next change of the link table.
-    }
+    if (needed > had) TruncateChain(entry, had);
     throw;
   }
+  longer.firstSegment = entry.descriptor.firstSegment;  // it can have moved
+  longer.length = length;
+  mFilesTable.WriteDescriptor(mFilesTable.FindIndex(file.mId), longer);
 }
 
 // The container is zero from newSpace on.
@@ -288,39 +253,79 @@ void FBL_DataFile::ClearCiphered(FBL_EmbededFile& file, u64 from, u64 to) {
   });
 }
 
+// What must be saved before such a write.
+void FBL_DataFile::PrepareEmbedded(const FBL_EmbededFile& file, u64 position, u64 length) {
+  const i32 index = mFilesTable.FindIndex(file.mId);
+  if (!mUndoLog || index < 0 || mFilesTable.mEntries[index].isDamaged) return;
+  Entry& entry = mFilesTable.mEntries[index];
+  const u64 stored = u64{SegmentsFor(entry.descriptor.length)} * mHeader.segmentSize;
+  if (position >= stored) return;
+  VisitPieces(entry, position, std::min(length, stored - position),
+              [&](u64 place, u64, u32 count) { PrepareWrite(place, count); });
+}
+
+void FBL_DataFile::ReplaceCiphers(FBL_EmbededFile& file, const Ciphers& old,
+                                  const Ciphers& replacement) {
+  Entry& entry = GetEntry(file);
+  const u64 length = entry.descriptor.length;
+  const u64 whole = (length + kCipherUnit - 1) / kCipherUnit * kCipherUnit;
+  if (mUndoLog && !old.decryptor) mUndoLog->HoldsSecrets();
+  PrepareEmbedded(file, 0, whole);
+
+  u64 changed = 0;
+  std::vector<u8> before;
+  const auto change = [&](u64 end, const FBL_CipherHandle& decryptor,
+                          const FBL_CipherHandle& encryptor) {
+    VisitPieces(entry, 0, end, [&](u64 place, u64 done, u32 count) {
+      before.resize(count);
+      if (ReadAt(before.data(), place, count) != count) throw xFBL_DataFileError();
+      std::vector<u8> bytes = before;
+      if (decryptor) decryptor->ProcessBuffer(bytes.data(), count);
+      if (done + count > length) {
+        std::fill(bytes.end() - static_cast<u32>(done + count - length), bytes.end(), 0);
+      }
+      if (encryptor) encryptor->ProcessBuffer(bytes.data(), count);
+      try {
+        WriteAt(bytes.data(), place, count);
+      } catch (...) {
+        WriteAt(before.data(), place, count);  // some of it may be there
+        throw;
+      }
+      changed = done + count;
+    });
+  };
+  try {
+    change(whole, old.decryptor, replacement.encryptor);
+  } catch (const xFBL_Exception& failure) {
+    try {
+      change(changed, replacement.decryptor, old.encryptor);
+    } catch (...) {
+      if (mUndoLog) mUndoLog->Refuse(failure.GetCode());
+    }
+    throw;
+  }
+}
+
 // --- Moving segments
 
 void FBL_DataFile::CopySegment(u32 from, u32 to) {
-  std::vector<u8> bytes(mHeader.segmentSize);
   const u32 size = mHeader.segmentSize;
+  std::vector<u8> bytes(size);
   if (ReadAt(bytes.data(), SegmentOffset(from), size) != size) throw xFBL_DataFileError();
-  // The table of files names its own first segment there.
-  if (from == mHeader.filesTableSegment) StoreStored<u32>(bytes.data(), to, mIsSwapped);
   WriteAt(bytes.data(), SegmentOffset(to), size);
 }
 
-// One write, after which the file leads to the copy.
 void FBL_DataFile::Redirect(Pointer pointer, u32 to) {
   if (pointer.file == 0) {
-    FBL_DataFileHeader header = mHeader;
-    header.filesTableSegment = to;
-    WriteHeader(header);
-    FBL_FileDescriptor own = mFilesTable.ReadDescriptor(0);
-    own.firstSegment = to;
-    mFilesTable.SetEntry(0, own);
-  } else if (pointer.file > 0) {
+    mHeader.filesTableSegment = to;
+    mIsHeaderChanged = true;
+  }
+  if (pointer.file >= 0) {
     FBL_FileDescriptor descriptor = mFilesTable.ReadDescriptor(pointer.file);
     descriptor.firstSegment = to;
     mFilesTable.WriteDescriptor(pointer.file, descriptor);
   } else if (pointer.previous != 0) {
-    const u32 from = mLinks.Get(pointer.previous);
     mLinks.Set(pointer.previous, to);
-    try {
-      WriteLinks();
-    } catch (...) {
-      mLinks.Set(pointer.previous, from);
-      throw;
-    }
   }
 }
 
@@ -330,49 +335,29 @@ void FBL_DataFile::GrowLinkTable() {
   const u32 moved = mHeader.linkTableSegments + 1;
   const u32 target = mLinks.Capacity() + 1;
   if (target >= kLast - mHeader.segmentSize / 4) throw xFBL_DataFileError();
-  if (CountSegments() < target) SetLength(SegmentOffset(target + 1));
 
-  if (mLinks.Get(moved) != kFree) {
+  Pointer pointer;
+  const u32 next = mLinks.Get(moved);
+  if (next != kFree) {
     CopySegment(moved, target);
-    Pointer pointer;
     for (i32 i = mFilesTable.Count() - 1; i >= 0; --i) {
       const FBL_FileDescriptor& file = mFilesTable.mEntries[i].descriptor;
       if (file.IsLive() && file.firstSegment == moved) pointer.file = i;
     }
     if (pointer.file < 0) pointer.previous = mLinks.FindPrevious(moved);
-    Redirect(pointer, target);
   }
-  FinishGrowth();
-}
-
-// The new part of the table is written before the moved segment's own entry, and the header last:
-// LoadLinks and IsGrowthInterrupted tell from that how far a crashed process has come.
-void FBL_DataFile::FinishGrowth() {
-  FBL_DataFileHeader header = mHeader;
-  const u32 moved = ++header.linkTableSegments;
-  const u32 target = mLinks.Capacity() + 1;
   mLinks.AddFreeEntries(mHeader.segmentSize / 4);
-  mLinks.Set(target, mLinks.Get(moved));
+  mLinks.Set(target, next);
+  Redirect(pointer, target);
   mLinks.Set(moved, moved);
-  mHeader = header;
+  ++mHeader.linkTableSegments;
+  mIsHeaderChanged = true;
   for (Entry& entry : mFilesTable.mEntries) entry.milestones.clear();
-  WriteLinks();
-  WriteHeader(header);
-}
-
-// Whether something leads to the first segment that the link table can't address.
-bool FBL_DataFile::IsGrowthInterrupted() {
-  const u32 target = mLinks.Capacity() + 1;
-  if (!mWasFoundOpen || CountSegments() < target) return false;
-  return mHeader.filesTableSegment == target || mLinks.FindPrevious(target) != 0 ||
-         std::any_of(mFilesTable.mEntries.begin(), mFilesTable.mEntries.end(),
-                     [&](const Entry& entry) { return entry.descriptor.firstSegment == target; });
 }
 
 void FBL_DataFile::Compact() {
   if (!IsOpen()) return;
   RequireWritable();
-  FreeLostSegments();
 
   std::vector<Pointer> pointers(mLinks.Capacity() + 1);
   for (u32 segment = mHeader.linkTableSegments + 1; segment <= mLinks.Capacity(); ++segment) {
@@ -395,26 +380,23 @@ void FBL_DataFile::Compact() {
     CopySegment(last, free);
     const u32 next = mLinks.Get(last);
     mLinks.Set(free, next);
-    WriteLinks();
     Redirect(pointers[last], free);
     pointers[free] = pointers[last];
     if (CanHoldFile(next)) pointers[next].previous = free;
     mLinks.Set(last, kFree);
     mFilesTable.mEntries[0].milestones.clear();
   }
-  WriteLinks();
-  TrimFreeTail();
   Flush();
 }
 
-// --- After a crash
+// --- Damage
 
-// By number. Marks the files whose chain can't be right as damaged, and cuts such a chain where it
-// goes wrong, so that what is allocated later can't make it look right again.
-std::vector<bool> FBL_DataFile::FindUsedSegments(bool& areChainsWhole) {
+// Marks the files whose chain can't be right, and cuts such a chain where it goes wrong, so that
+// what is allocated later can't make it look right again. False when there is any.
+bool FBL_DataFile::CheckChains() {
   const u32 count = std::min(CountSegments(), mLinks.Capacity());
   std::vector<bool> used(count + 1);
-  areChainsWhole = true;
+  bool areWhole = true;
   for (Entry& entry : mFilesTable.mEntries) {
     if (!entry.descriptor.IsLive()) continue;
     const u32 length = SegmentsFor(entry.descriptor.length);
@@ -424,7 +406,7 @@ std::vector<bool> FBL_DataFile::FindUsedSegments(bool& areChainsWhole) {
     for (u32 i = 0; i < length && !entry.isDamaged; ++i) {
       // A chain that is too short can be read up to its end.
       if (i != 0 && segment == kLast) {
-        areChainsWhole = false;
+        areWhole = false;
         break;
       }
       if (!CanHoldFile(segment) || segment > count || used[segment]) {
@@ -437,32 +419,7 @@ std::vector<bool> FBL_DataFile::FindUsedSegments(bool& areChainsWhole) {
       previous = segment;
       segment = mLinks.Get(segment);
     }
-    if (entry.isDamaged) areChainsWhole = false;
+    areWhole = areWhole && !entry.isDamaged;
   }
-  return used;
-}
-
-// Temporary files, and the one of two with the same id that was being replaced.
-void FBL_DataFile::DeleteLeftoverFiles() {
-  for (i32 i = mFilesTable.Count() - 1; i > 0; --i) {
-    const FBL_FileDescriptor file = mFilesTable.ReadDescriptor(i);
-    if (!file.IsLive()) continue;
-    if (file.id.IsTemporary() || mFilesTable.FindIndex(file.id) != i) DeleteEmbeddedFile(i);
-  }
-}
-
-// Segments that are in use by the link table, but by no file. Where a chain is damaged they may be
-// what a repair needs.
-void FBL_DataFile::FreeLostSegments() {
-  bool areChainsWhole = true;
-  const std::vector<bool> used = FindUsedSegments(areChainsWhole);
-  if (!areChainsWhole) return;
-  for (Entry& entry : mFilesTable.mEntries) {
-    if (!entry.descriptor.IsLive()) continue;
-    mLinks.Set(NthSegment(entry, SegmentsFor(entry.descriptor.length)), kLast);
-  }
-  for (u32 segment = mHeader.linkTableSegments + 1; segment <= mLinks.Capacity(); ++segment) {
-    if (segment >= used.size() || !used[segment]) mLinks.Set(segment, kFree);
-  }
-  WriteLinks();
+  return areWhole;
 }

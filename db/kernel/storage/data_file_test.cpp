@@ -290,7 +290,7 @@ TEST_F(DataFileTest, ReadOnlyFilesAreReadAndNeverWritten) {
   ASSERT_EQ(chmod(mPath.c_str(), 0600), 0);
 }
 
-// --- Crashes and failing writes at every point of every change
+// --- Failing writes at every point of every change
 
 class ChangeTest : public DataFileTest {
  protected:
@@ -402,40 +402,6 @@ class ChangeTest : public DataFileTest {
     return changes;
   }
 };
-
-TEST_F(ChangeTest, ACrashAtAnyPointLeavesEveryFileOldOrNew) {
-  for (const Change& change : Changes()) {
-    SCOPED_TRACE(change.name);
-    Prepare(change.moreFiles);
-    const Contents before = ReadAll(*mContainer);
-    const u32 linkTableSegments = mContainer->GetHeader().linkTableSegments;
-    // Long changes repeat themselves: see to their first steps, and to some of the others.
-    std::vector<std::string> states;
-    int writes = 0;
-    mContainer->beforeWrite = [&] {
-      if (++writes > 20 && writes % 5 != 0) return;
-      states.push_back(mOtherPath + "-" + std::to_string(writes));
-      mContainer->CopyTo(states.back());
-    };
-    change.run(*this);
-    mContainer->beforeWrite = nullptr;
-    EXPECT_EQ(mContainer->GetHeader().linkTableSegments > linkTableSegments,
-              std::string(change.name).starts_with("grow"));
-    const Contents after = ReadAll(*mContainer);
-    mContainer->Close();
-
-    for (const std::string& state : states) {
-      SCOPED_TRACE(state);
-      FBL_DataFile crashed(state.c_str(), nullptr);
-      crashed.Open();
-      ExpectBetween(before, after, ReadAll(crashed));
-      crashed.Close();
-      CheckStructure(LoadFile(state));
-      platform::DeleteFile(state);
-    }
-    if (HasFailure()) return;
-  }
-}
 
 TEST_F(ChangeTest, AFailingWriteLosesNothingAndTheChangeCanBeRepeated) {
   for (const Change& change : Changes()) {

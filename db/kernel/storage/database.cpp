@@ -16,8 +16,10 @@
 #include <algorithm>
 #include <exception>
 #include <string>
+#include <utility>
 
 #include "base/error.h"
+#include "platform/system_info.h"
 #include "storage/cache.h"
 
 u16 LoadingFormatVersion = kFormatVersion;
@@ -31,6 +33,7 @@ namespace {
 
 constexpr u32 kLateSegmentSize = 32768;  // of files made after the database itself
 constexpr u8 kDefaultByteOrder = 0;
+constexpr u32 kLongestUnflushed = 60'000;  // milliseconds
 
 // From this format on the structure is kept in the system tables, before in a stream.
 constexpr u16 kFirstWithItems = 391;
@@ -113,36 +116,62 @@ void FBL_DataBase::Create(const char* path, u32 segmentSize, u8 storageMode, u8 
   RequireCache();
   Close();
   try {
+    FBL_WholeChange change(this);
     CreateFiles(path, segmentSize, storageMode, byteOrder);
     OpenSystemTables(true);
     SaveStructure();
+    change.Finish();
   } catch (...) {
     AllSteps().Take([this] { Close(); });
     throw;
   }
+  mIsComplete = true;
 }
 
 void FBL_DataBase::Open(const char* path, const char* password) {
   RequireCache();
   Close();
   try {
+    FBL_WholeChange change(this);
     OpenFiles(path, password);
     UpdateReadOnly();
     OpenSystemTables(false);
     LoadStructure();
     mIndexFile->DeleteDoubtfulFiles();  // nobody has asked for these
+    change.Finish();
   } catch (...) {
     AllSteps().Take([this] { Close(); });
     throw;
   }
+  mIsComplete = true;
+}
+
+FBL_DataFile* FBL_DataBase::NewFile(const FBL_String& path, FBL_UndoLog::Role role) {
+  auto* const file = new FBL_DataFile(path.CString(), this);
+  file->SetUndoLog(*mUndoLog, role);
+  return file;
+}
+
+void FBL_DataBase::MakeUndoLog(const FBL_String& basePath) {
+  const FBL_FileExtensions& extensions = GetFileExtensions();
+  FBL_UndoLog::Paths paths;
+  paths[FBL_UndoLog::kDescription] = Join(basePath, extensions.description).View();
+  paths[FBL_UndoLog::kData] = Join(basePath, extensions.data).View();
+  paths[FBL_UndoLog::kIndex] = Join(basePath, extensions.index).View();
+  paths[FBL_UndoLog::kBlob] = Join(basePath, extensions.blob).View();
+  mUndoLog = std::make_unique<FBL_UndoLog>(paths);
 }
 
 void FBL_DataBase::CreateFiles(const char* path, u32 segmentSize, u8 storageMode, u8 byteOrder) {
   if (storageMode == 0 || storageMode > 8) storageMode = 4;
   const FBL_String base = GetBasePath(path);
   const u32 descriptionSize = HasOwnData(storageMode) ? 4096 : segmentSize;
-  mDescriptionFile = new FBL_DataFile(Join(base, GetFileExtensions().description).CString(), this);
+  MakeUndoLog(base);
+  mDescriptionFile =
+      NewFile(Join(base, GetFileExtensions().description), FBL_UndoLog::kDescription);
   mDescriptionFile->CreateNew(descriptionSize, storageMode, byteOrder);
+  mUndoLog->Discard();
+  mUndoLog->SetDescription(*mDescriptionFile);
   mDescriptionFile->Open();
 
   MakeOtherFiles(base, storageMode);
@@ -155,13 +184,18 @@ void FBL_DataBase::CreateFiles(const char* path, u32 segmentSize, u8 storageMode
                           storageMode == 6 ? kDefaultByteOrder : byteOrder);
     mIndexFile->Open();
   }
-  if (HasOwnBLOB(storageMode) && mBLOBFile->Exists()) mBLOBFile->Delete();
+  if (HasOwnBLOB(storageMode) && mBLOBFile->FBL_FileWin::Exists()) mBLOBFile->Delete();
 }
 
 // Nothing is written before the keys and the password are known to be right.
 void FBL_DataBase::OpenFiles(const char* path, const char* password) {
   const FBL_String base = GetBasePath(path);
-  mDescriptionFile = new FBL_DataFile(Join(base, GetFileExtensions().description).CString(), this);
+  const FBL_String description = Join(base, GetFileExtensions().description);
+  FBL_FileWin(description.CString()).Open();  // tells what is wrong with the path
+  MakeUndoLog(base);
+  const bool isSound = mUndoLog->PlayBack();
+  mDescriptionFile = NewFile(description, FBL_UndoLog::kDescription);
+  mUndoLog->SetDescription(*mDescriptionFile);
   mDescriptionFile->Open();
   const FBL_DataFileHeader& header = mDescriptionFile->GetHeader();
   const u32 mode = header.storageMode;
@@ -189,8 +223,7 @@ void FBL_DataBase::OpenFiles(const char* path, const char* password) {
   // An index that was only partly written can account for as many records as there are, and still
   // lead to wrong ones. Those of fields are made anew when they are first used; others are the only
   // place where their keys are.
-  const Files files = GetFiles();
-  if (std::any_of(files.begin(), files.end(), [](auto* file) { return file->WasFoundOpen(); })) {
+  if (!isSound) {
     mIndexFile->DoubtFilesOfKind(kKindIndex);
     mIndexFile->DeleteFilesOfKind(kKindSortMap);
   }
@@ -198,27 +231,30 @@ void FBL_DataBase::OpenFiles(const char* path, const char* password) {
 
 void FBL_DataBase::MakeOtherFiles(const FBL_String& basePath, u32 storageMode) {
   const FBL_FileExtensions& extensions = GetFileExtensions();
-  const auto choose = [&](bool isOwn, const FBL_String& extension, FBL_DataFile* shared) {
-    return isOwn ? new FBL_DataFile(Join(basePath, extension).CString(), this) : shared;
+  const auto make = [&](const FBL_String& extension, FBL_UndoLog::Role role) {
+    return NewFile(Join(basePath, extension), role);
   };
-  mDataFile = choose(HasOwnData(storageMode), extensions.data, mDescriptionFile);
-  mIndexFile = choose(HasOwnIndex(storageMode), extensions.index, mDataFile);
-  mBLOBFile = choose(HasOwnBLOB(storageMode), extensions.blob, mDataFile);
+  using Log = FBL_UndoLog;
+  mDataFile = HasOwnData(storageMode) ? make(extensions.data, Log::kData) : mDescriptionFile;
+  mIndexFile = HasOwnIndex(storageMode) ? make(extensions.index, Log::kIndex) : mDataFile;
+  mBLOBFile = HasOwnBLOB(storageMode) ? make(extensions.blob, Log::kBlob) : mDataFile;
   mBLOBFileReady = !HasOwnBLOB(storageMode);
 }
 
 void FBL_DataBase::Close() {
-  if (!mDescriptionFile) return;
+  if (!mDescriptionFile && !mUndoLog) return;
   AllSteps steps;
   // Objects that go can't report what they fail to write.
-  steps.Take([this] { Flush(); });
-  steps.Take([this] { ReleaseObjects(); });
-  for (FBL_DataFile* const file : GetFiles()) {
-    steps.Take([file] {
-      if (file->IsOpen()) file->Close();
+  bool isSaved = false;
+  if (mIsComplete) {
+    steps.Take([&] {
+      Flush();
+      isSaved = true;
     });
-    delete file;
   }
+  if (!isSaved && mUndoLog) mUndoLog->Refuse(platform::kAccessDenied);
+  steps.Take([this] { ReleaseObjects(); });
+  steps.Take([&] { CloseFiles(isSaved); });
   if (mTempSpaceFile) {
     steps.Take([this] {
       mTempSpaceFile->Close();
@@ -237,6 +273,37 @@ void FBL_DataBase::Close() {
   mReadOnly = false;
   mCheckIndexes = true;
   mUpgradingStorage = false;
+  mIsComplete = false;
+  steps.Finish();
+}
+
+// The description file last, since its mark tells whether the undo log is of any use. What isn't
+// saved is left to the next opening, which takes the containers back to the last flush.
+void FBL_DataBase::CloseFiles(bool isSaved) {
+  AllSteps steps;
+  Files files = GetFiles();
+  std::reverse(files.begin(), files.end());
+  if (isSaved) {
+    isSaved = false;
+    steps.Take([&] {
+      Flush();  // the objects have deleted their temporary files
+      isSaved = true;
+    });
+  }
+  const bool isAsFlushed = mUndoLog && mUndoLog->IsAsFlushed();
+  for (FBL_DataFile* const file : files) {
+    steps.Take([&] {
+      if (!file->IsOpen()) return;
+      if (isSaved) {
+        file->Close();
+      } else {
+        file->Abandon(isAsFlushed);
+      }
+    });
+    delete file;
+  }
+  if (mUndoLog && isAsFlushed) mUndoLog->Remove();
+  mUndoLog = nullptr;
   steps.Finish();
 }
 
@@ -263,25 +330,62 @@ void FBL_DataBase::UpdateReadOnly() {
   }
 }
 
-// What others refer to is written before them: large values before the records that name them, and
-// those before the description.
 void FBL_DataBase::Flush() {
-  if (GetMainCache() == nullptr || mReadOnly) return;
-  const Files files = GetFiles();
-  for (auto file = files.rbegin(); file != files.rend(); ++file) {
-    if ((*file)->IsOpen()) (*file)->Flush();
+  if (GetMainCache() == nullptr || mReadOnly || !mDescriptionFile || mWholeChanges != 0) return;
+  mUndoLog->RequireAccepting();
+  Files files = GetFiles();
+  std::erase_if(files, [](const FBL_DataFile* file) { return !file->IsOpen(); });
+  for (FBL_DataFile* const file : files) file->WriteBackEmbeddedFiles();
+  for (FBL_DataFile* const file : files) file->PrepareTables();
+  for (FBL_DataFile* const file : files) file->WriteTables();
+
+  for (FBL_DataFile* const file : files) {
+    if (file->HasChanged()) file->Sync();
+  }
+  mUndoLog->Empty();
+  for (FBL_DataFile* const file : files) file->OnFlushed();
+  mLastFlush = platform::GetMillisecondTick();
+}
+
+void FBL_DataBase::PrepareWrites() {
+  GetMainCache()->PrepareWrites();
+  for (FBL_DataFile* const file : GetFiles()) {
+    if (file->IsOpen()) file->PrepareTables();
   }
 }
 
-void FBL_DataBase::FlushFiles() {
-  const Files files = GetFiles();
-  for (auto file = files.rbegin(); file != files.rend(); ++file) {
-    if ((*file)->IsOpen() && !IsOnlyIndex(*file)) (*file)->Flush();
-  }
+FBL_WholeChange::FBL_WholeChange(FBL_DataBase* database) : mDataBase(database) {
+  if (!mDataBase) return;
+  if (mDataBase->mWholeChanges == 0) mDataBase->Flush();
+  ++mDataBase->mWholeChanges;
+}
+
+FBL_WholeChange::~FBL_WholeChange() {
+  if (mDataBase) --mDataBase->mWholeChanges;
+}
+
+void FBL_WholeChange::Finish() {
+  if (!mDataBase) return;
+  FBL_DataBase& database = *std::exchange(mDataBase, nullptr);
+  --database.mWholeChanges;
+  database.Flush();
+}
+
+FBL_Operation::FBL_Operation(FBL_DataBase* database) : mDataBase(database) {
+  if (!mDataBase) return;
+  if (mDataBase->mOperations == 0 && mDataBase->mWholeChanges == 0) mDataBase->FlushInTime();
+  ++mDataBase->mOperations;
+}
+
+void FBL_DataBase::FlushInTime() {
+  if (mUndoLog) mUndoLog->RequireAccepting();
+  if (platform::GetMillisecondTick() - mLastFlush > kLongestUnflushed) Flush();
 }
 
 void FBL_DataBase::Compact() {
+  FBL_WholeChange change(this);
   for (FBL_DataFile* const file : GetFiles()) file->Compact();
+  change.Finish();
 }
 
 // ---- The roles
@@ -353,15 +457,13 @@ void FBL_DataBase::StampCurrentVersion() {
 
 void FBL_DataBase::StampVersion(u16 schemaVersion) {
   if (mBLOBFile && mBLOBFile->Exists()) GetBLOBFile();
-  // The description file last: until it says so, the database is not converted.
-  const Files files = GetFiles();
-  for (auto file = files.rbegin(); file != files.rend(); ++file) {
-    if (!(*file)->IsOpen() || (*file)->IsReadOnly()) continue;
-    FBL_DataFileHeader header = (*file)->GetHeader();
+  for (FBL_DataFile* const file : GetFiles()) {
+    if (!file->IsOpen() || file->IsReadOnly()) continue;
+    FBL_DataFileHeader header = file->GetHeader();
     header.version = static_cast<u32>(schemaVersion) << 16 | kFormatVersion;
-    (*file)->SetHeader(header);
-    (*file)->Flush();
+    file->SetHeader(header);
   }
+  Flush();
 }
 
 void FBL_DataBase::LoadStructure() {

@@ -10,6 +10,7 @@
 #include "storage/cipher.h"
 #include "storage/data_file.h"
 #include "storage/item_table.h"
+#include "storage/undo_log.h"
 
 // The file extensions, point included. Scripts may replace them; read at every Create and Open.
 struct FBL_FileExtensions {
@@ -23,6 +24,10 @@ FBL_FileExtensions& GetFileExtensions();
 // Which file plays which role is told by the storage mode (database.cpp has the table). The object
 // layer derives from this and supplies the schema. Create or Open makes it open, Close returns it
 // to the state of a new object; a failing Open leaves it closed.
+//
+// Whatever interrupts the process or the machine, the next Open finds what the last Flush saved.
+// When something has failed that can't be undone, the database refuses further changes and flushes
+// with that error, and what was changed since the last flush ends with Close.
 class FBL_DataBase {
  public:
   FBL_DataBase();
@@ -65,7 +70,13 @@ class FBL_DataBase {
   bool IsReadOnly() const { return mReadOnly; }
   void UpdateReadOnly();
   void Flush();
-  void FlushFiles();
+
+  // Saves what the containers' dirty blocks and tables will overwrite.
+  void PrepareWrites();
+
+  // Runs steps that can't be undone: when they fail, the database refuses further changes.
+  template <class Steps>
+  void RunForGood(Steps steps);
 
   // The record file of a table, shared by all who ask for the same id.
   FBL_DataBaseFile* GetRecordFile(FBL_FileId id);
@@ -126,6 +137,8 @@ class FBL_DataBase {
   bool mUpgradingStorage = false;  // VarChar fields convert their old pages when they open
 
  private:
+  friend class FBL_WholeChange;
+  friend class FBL_Operation;
   using Files = std::vector<FBL_DataFile*>;
 
   void MakeOtherFiles(const FBL_String& basePath, u32 storageMode);
@@ -135,6 +148,10 @@ class FBL_DataBase {
   bool IsOnlyIndex(const FBL_DataFile* file) const {
     return file == mIndexFile && file != mDataFile;
   }
+  FBL_DataFile* NewFile(const FBL_String& path, FBL_UndoLog::Role role);
+  void MakeUndoLog(const FBL_String& basePath);
+  void CloseFiles(bool isSaved);
+  void FlushInTime();
   void StampVersion(u16 schemaVersion);
   void StoreSetting(i32 item, char value);
 
@@ -145,6 +162,53 @@ class FBL_DataBase {
   FBL_DataFile* mBLOBFile = nullptr;
   std::unique_ptr<FBL_DataFile> mTempSpaceFile;
   bool mBLOBFileReady = false;
+
+  std::unique_ptr<FBL_UndoLog> mUndoLog;
+  bool mIsComplete = false;  // Create or Open came to its end
+  u32 mWholeChanges = 0;     // running now, one inside the other
+  u32 mOperations = 0;
+  u32 mLastFlush = 0;  // a millisecond tick
+};
+
+template <class Steps>
+void FBL_DataBase::RunForGood(Steps steps) {
+  try {
+    steps();
+  } catch (const xFBL_Exception& failure) {
+    if (mUndoLog) mUndoLog->Refuse(failure.GetCode());
+    throw;
+  }
+}
+
+// A change of the structure. It begins and ends with a flush, so that the files have all of it or
+// nothing, whatever interrupts it. Flushes within it do nothing, and changes within it are part of
+// it. One that isn't finished leaves what it has done, or undone, to the next flush.
+class FBL_WholeChange {
+ public:
+  explicit FBL_WholeChange(FBL_DataBase* database);  // none for what belongs to no database
+  FBL_WholeChange(const FBL_WholeChange&) = delete;
+  FBL_WholeChange& operator=(const FBL_WholeChange&) = delete;
+  ~FBL_WholeChange();
+
+  void Finish();
+
+ private:
+  FBL_DataBase* mDataBase;
+};
+
+// A change of records. Before the outermost one begins, the database flushes by itself when the
+// last flush is long ago.
+class FBL_Operation {
+ public:
+  explicit FBL_Operation(FBL_DataBase* database);  // none for temporary records
+  FBL_Operation(const FBL_Operation&) = delete;
+  FBL_Operation& operator=(const FBL_Operation&) = delete;
+  ~FBL_Operation() {
+    if (mDataBase) --mDataBase->mOperations;
+  }
+
+ private:
+  FBL_DataBase* const mDataBase;
 };
 
 // The format version whose rules the readers of stored structure follow: the current one, or an

@@ -1,4 +1,6 @@
 // The database's password and its two encryption keys.
+#include <algorithm>
+#include <iterator>
 #include <optional>
 
 #include "base/error.h"
@@ -19,14 +21,6 @@ FBL_PasswordHash GetStoredHash(FBL_DataFile& file) {
   return hash;
 }
 
-void StoreHash(FBL_DataFile& file, const FBL_PasswordHash& hash) {
-  FBL_DataFileHeader header = file.GetHeader();
-  header.passwordHash[0] = hash.words[0];
-  header.passwordHash[1] = hash.words[1];
-  file.SetHeader(header);
-  file.Flush();
-}
-
 }  // namespace
 
 bool FBL_DataBase::CheckPassword(const char* password) {
@@ -44,22 +38,20 @@ bool FBL_DataBase::ChangePassword(const char* oldPassword, const char* newPasswo
   if (mReadOnly) throw xFBL_Exception(platform::kAccessDenied);
   if (mBLOBFile && mBLOBFile->Exists()) GetBLOBFile();
 
-  // The files must agree: when one can't be written, the others take the old password back.
-  const FBL_PasswordHash oldHash(oldPassword);
-  const FBL_PasswordHash newHash(newPassword);
-  std::vector<FBL_DataFile*> files;
-  for (FBL_DataFile* const file : GetFiles()) {
-    if (file->IsOpen() && !IsOnlyIndex(file)) files.push_back(file);
-  }
-  try {
-    for (FBL_DataFile* const file : files) StoreHash(*file, newHash);
-  } catch (...) {
-    for (FBL_DataFile* const file : files) {
-      try {
-        StoreHash(*file, oldHash);
-      } catch (...) {
-      }
+  const auto store = [this](const FBL_PasswordHash& hash) {
+    for (FBL_DataFile* const file : GetFiles()) {
+      if (!file->IsOpen() || IsOnlyIndex(file)) continue;
+      FBL_DataFileHeader header = file->GetHeader();
+      std::copy(std::begin(hash.words), std::end(hash.words), header.passwordHash);
+      file->SetHeader(header);
     }
+  };
+  FBL_WholeChange change(this);
+  store(FBL_PasswordHash(newPassword));
+  try {
+    change.Finish();
+  } catch (...) {
+    store(FBL_PasswordHash(oldPassword));
     throw;
   }
   return true;
@@ -97,6 +89,7 @@ void FBL_DataBase::ChangeStructureEncryption(const FBL_KeyHandle& oldKey,
     }
   }
 
+  FBL_WholeChange change(this);
   const FBL_CipherHandle previousEncryptor = mStructureEncryptor;
   const FBL_CipherHandle previousDecryptor = mStructureDecryptor;
   SetStructureEncryption(newKey);
@@ -109,10 +102,9 @@ void FBL_DataBase::ChangeStructureEncryption(const FBL_KeyHandle& oldKey,
   }
 
   const bool isEncrypted = static_cast<bool>(mStructureEncryptor);
-  mItemTable->SetIntValue(mItemRow, kStructureEncrypted, isEncrypted);
-  mItemTable->FlushItems();
+  RunForGood([&] { mItemTable->SetIntValue(mItemRow, kStructureEncrypted, isEncrypted); });
   FBL_DataFileHeader header = mDescriptionFile->GetHeader();
   header.structureEncrypted = isEncrypted;
   mDescriptionFile->SetHeader(header);
-  mDescriptionFile->Flush();
+  change.Finish();
 }

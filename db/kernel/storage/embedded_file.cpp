@@ -79,6 +79,10 @@ u64 FBL_EmbededFile::GetLength() {
   return found ? std::max(found->descriptor.length, CachedEnd()) : 0;
 }
 
+void FBL_EmbededFile::PrepareWrite(u64 position, u64 count) {
+  mContainer->PrepareEmbedded(*this, position, count);
+}
+
 void FBL_EmbededFile::SetLength(u64 length) {
   mContainer->RequireWritable();
   mContainer->SetEmbeddedLength(*this, length);
@@ -99,43 +103,14 @@ void FBL_EmbededFile::ChangeCipher(const FBL_CipherHandle& old,
                                    const FBL_CipherHandle& newDecryptor) {
   if (!AreSameCipher(mReadCipher, old) && !AreSameCipher(mWriteCipher, old)) return;
   if (GetLength() != 0) {
+    FBL_OpenedFile opened(*this);
     Flush();
-    // Temporary, so that nothing is left after a crash, and different for each file.
-    FBL_EmbededFile copy(*mContainer,
-                         {mId.word, static_cast<u16>((mId.kind | 0x8000) ^ 0x4000), mId.position});
-    copy.Delete();
-    copy.Create();
-    const FBL_DataFile::Places places = mContainer->FindPlaces(mId);
-    try {
-      CopyWithCipher(copy, newEncryptor);
-      copy.ReplaceFile(*this);
-      if (!old) mContainer->ClearFreed(places);  // the plain text
-    } catch (...) {
-      if (!(copy.mId == mId)) copy.Delete();
-      throw;
-    }
+    mContainer->ReplaceCiphers(*this, {mWriteCipher, mReadCipher}, {newEncryptor, newDecryptor});
+    GetCache().DropFileBlocks(*this);
+    opened.Close();
   }
   mWriteCipher = newEncryptor;
   mReadCipher = newDecryptor;
-}
-
-// Everything must have been written back.
-void FBL_EmbededFile::CopyWithCipher(FBL_EmbededFile& copy, const FBL_CipherHandle& encryptor) {
-  FBL_OpenedFile opened(*this);
-  FBL_OpenedFile openedCopy(copy);
-  const u64 length = GetLength();
-  std::vector<u8> units(64 * kCipherUnit);
-  for (u64 position = 0; position < length; position += units.size()) {
-    const u64 left = length - position;
-    const u32 content = static_cast<u32>(std::min<u64>(left, units.size()));
-    const u32 whole = (content + kCipherUnit - 1) / kCipherUnit * kCipherUnit;
-    ReadAt(units.data(), position, whole);
-    if (mReadCipher) mReadCipher->ProcessBuffer(units.data(), whole);
-    std::fill(units.begin() + content, units.end(), 0);
-    if (encryptor) encryptor->ProcessBuffer(units.data(), whole);
-    copy.WriteAt(units.data(), position, whole);
-  }
-  copy.SetLength(length);  // the last unit stays whole in its segment
 }
 
 bool FBL_EmbededFile::ChangeId(FBL_FileId id) {
@@ -155,7 +130,7 @@ bool FBL_EmbededFile::ChangeId(FBL_FileId id) {
 void FBL_EmbededFile::ReplaceFile(FBL_EmbededFile& replaced) {
   if (mContainer != replaced.mContainer) throw xFBL_Exception(kErrorAssertionFailed);
   mContainer->RequireWritable();
-  mContainer->Flush();
+  Flush();
   mContainer->ReplaceEmbeddedFile(replaced.mId, mId);
 
   mId = replaced.mId;
@@ -164,7 +139,6 @@ void FBL_EmbededFile::ReplaceFile(FBL_EmbededFile& replaced) {
     GetCache().DropFileBlocks(*file);
     file->mLength = length;
   }
-  mContainer->Flush();
 }
 
 bool FBL_EmbededFile::IsReadOnly() const {

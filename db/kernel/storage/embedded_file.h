@@ -60,6 +60,7 @@ class FBL_EmbededFile : public FBL_File {
   void Close() override;
   u32 ReadAt(void* buffer, u64 position, u32 count) override;
   u32 WriteAt(const void* buffer, u64 position, u32 count) override;
+  void PrepareWrite(u64 position, u64 count) override;
   void SetLength(u64 length) override;
   u64 GetLength() override;
 
@@ -76,8 +77,7 @@ class FBL_EmbededFile : public FBL_File {
   virtual void SetCipher(const FBL_CipherHandle& cipher, CipherUse use);
 
   // Re-enciphers the whole file from the key of `old` (none: from plain text) to the new pair.
-  // Nothing happens when the file isn't enciphered with `old`. The new form is written beside the
-  // old one, which it replaces when complete: a failure or a crash leaves the file as it was.
+  // Nothing happens when the file isn't enciphered with `old`. A failure leaves it as it was.
   virtual void ChangeCipher(const FBL_CipherHandle& old, const FBL_CipherHandle& newEncryptor,
                             const FBL_CipherHandle& newDecryptor);
 
@@ -85,9 +85,9 @@ class FBL_EmbededFile : public FBL_File {
   // its name in memory.
   bool ChangeId(FBL_FileId id);
 
-  // Takes over the identity of an existing file of the same container in one flushed step, deleting
-  // that file: a crash leaves one of the two under that id, whole. From then on the other object
-  // reads the new content, as open as it was, with its own ciphers; use only one of the two.
+  // Takes over the identity of an existing file of the same container, deleting that file. From
+  // then on the other object reads the new content, as open as it was, with its own ciphers; use
+  // only one of the two.
   void ReplaceFile(FBL_EmbededFile& replaced);
 
   bool IsReadOnly() const;
@@ -105,9 +105,6 @@ class FBL_EmbededFile : public FBL_File {
 
   FBL_FileId mId;
   FBL_DataFile* mContainer;
-
- private:
-  void CopyWithCipher(FBL_EmbededFile& copy, const FBL_CipherHandle& encryptor);
 };
 
 // Numbers and texts one after another, in the container's byte order: the structure streams of

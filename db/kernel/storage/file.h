@@ -53,6 +53,10 @@ class FBL_File : public FBL_BlockLocker {
   virtual u32 ReadAt(void* buffer, u64 position, u32 count) = 0;
   virtual u32 WriteAt(const void* buffer, u64 position, u32 count) = 0;
 
+  // Told before, when several writes are to come: what has to be done first for all of them, can be
+  // done at once.
+  virtual void PrepareWrite(u64 /*position*/, u64 /*count*/) {}
+
   virtual void SetLength(u64 length) = 0;  // new bytes read as 0
   virtual u64 GetLength() = 0;             // cached data past the stored end included
   virtual void Flush();                    // writes back every dirty block of this file

@@ -8,16 +8,6 @@
 
 namespace {
 
-// Runs a call of the platform; its failures go on as the kernel's exceptions, with the same number.
-template <typename Call>
-decltype(auto) WithKernelErrors(Call call) {
-  try {
-    return call();
-  } catch (const platform::Error& error) {
-    throw xFBL_Exception(static_cast<i32>(error.code));
-  }
-}
-
 std::string PathOf(const FBL_String& path) {
   return std::string(path.View());
 }
@@ -116,6 +106,10 @@ u64 FBL_FileWin::GetLength() {
 
 void FBL_FileWin::Flush() {
   FBL_File::Flush();
+  Sync();
+}
+
+void FBL_FileWin::Sync() {
   if (mFile) WithKernelErrors([&] { mFile->Sync(); });
 }
 

@@ -3,9 +3,20 @@
 
 #include <memory>
 
+#include "base/error.h"
 #include "base/string.h"
 #include "platform/os_file.h"
 #include "storage/file.h"
+
+// Runs a call of the platform; its failures go on as the kernel's exceptions, with the same number.
+template <class Call>
+decltype(auto) WithKernelErrors(Call call) {
+  try {
+    return call();
+  } catch (const platform::Error& error) {
+    throw xFBL_Exception(static_cast<i32>(error.code));
+  }
+}
 
 // Opened exclusively, and for reading only when its attributes say so.
 class FBL_FileWin : public FBL_File {
@@ -21,6 +32,7 @@ class FBL_FileWin : public FBL_File {
   void SetLength(u64 length) override;
   u64 GetLength() override;  // of a closed file: its size on disk, 0 for a path without file
   void Flush() override;
+  void Sync();  // returns when all that was written has reached the device
 
   virtual void CreateOSFile();  // replaces a file of that name by an empty one, left closed
   virtual bool Exists();

@@ -1,17 +1,8 @@
 #include "storage/segment_links.h"
 
 #include <algorithm>
-#include <iterator>
 
-#include "base/byte_order.h"
 #include "base/error.h"
-
-namespace {
-
-constexpr u32 kTableOffset = 1024;
-constexpr u32 kPageSize = 1024;
-
-}  // namespace
 
 void FBL_SegmentLinkTable::Load(FBL_File& file, u32 bytes, bool swapped) {
   Clear();
@@ -21,11 +12,13 @@ void FBL_SegmentLinkTable::Load(FBL_File& file, u32 bytes, bool swapped) {
     for (u32& link : mLinks) link = ReverseBytes(link);
   }
   mFreeCount = static_cast<u32>(std::count(mLinks.begin(), mLinks.end(), kFree));
+  OnFlushed();
 }
 
 void FBL_SegmentLinkTable::Clear() {
   mLinks = {};
   mChangedPages.clear();
+  OnFlushed();
   mFreeCount = 0;
   mLowestFree = 1;
 }
@@ -33,9 +26,13 @@ void FBL_SegmentLinkTable::Clear() {
 void FBL_SegmentLinkTable::Set(u32 segment, u32 link) {
   u32& entry = mLinks[segment - 1];
   if (entry == link) return;
-  if (entry == kFree) --mFreeCount;
+  if (entry == kFree) {
+    --mFreeCount;
+    mTaken[segment - 1] = !mFreed[segment - 1];
+  }
   if (link == kFree) {
     ++mFreeCount;
+    mFreed[segment - 1] = !mTaken[segment - 1];
     mLowestFree = std::min(mLowestFree, segment);
   }
   entry = link;
@@ -55,19 +52,18 @@ u32 FBL_SegmentLinkTable::FindPrevious(u32 segment) const {
 void FBL_SegmentLinkTable::AddFreeEntries(u32 count) {
   const u32 firstPage = Capacity() / kPageEntries;
   mLinks.resize(mLinks.size() + count, kFree);
+  mTaken.resize(mLinks.size());
+  mFreed.resize(mLinks.size());
   mFreeCount += count;
   for (u32 page = firstPage; page < Capacity() / kPageEntries; ++page) mChangedPages.insert(page);
 }
 
-void FBL_SegmentLinkTable::Write(FBL_File& file, bool swapped) {
-  while (!mChangedPages.empty()) {
-    const auto last = std::prev(mChangedPages.end());
-    const u32 page = *last;
-    u8 bytes[kPageSize];
-    for (u32 i = 0; i < kPageEntries; ++i) {
-      StoreStored<u32>(bytes + 4 * i, mLinks[page * kPageEntries + i], swapped);
-    }
-    file.WriteAt(bytes, kTableOffset + u64{page} * kPageSize, kPageSize);
-    mChangedPages.erase(last);
-  }
+bool FBL_SegmentLinkTable::WasFree(u32 segment) const {
+  if (segment > Capacity()) return true;
+  return mTaken[segment - 1] || (Get(segment) == kFree && !mFreed[segment - 1]);
+}
+
+void FBL_SegmentLinkTable::OnFlushed() {
+  mTaken.assign(mLinks.size(), false);
+  mFreed.assign(mLinks.size(), false);
 }

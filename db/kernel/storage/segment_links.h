@@ -4,11 +4,11 @@
 #include <set>
 #include <vector>
 
+#include "base/byte_order.h"
 #include "base/integers.h"
 #include "storage/file.h"
 
-// One entry per segment, numbered from 1; data_file.cpp describes its place in the file. Changes
-// reach the file with Write.
+// One entry per segment, numbered from 1; data_file.cpp describes its place in the file.
 class FBL_SegmentLinkTable {
  public:
   static constexpr u32 kFree = 0;
@@ -29,15 +29,35 @@ class FBL_SegmentLinkTable {
 
   void AddFreeEntries(u32 count);  // a multiple of 256
 
-  // Writes what changed since the last Write, the highest segments first. What can't be written
-  // counts as changed still.
-  void Write(FBL_File& file, bool swapped);
+  // Whether nothing in the file depends on what the segment holds: it was free at the last flush.
+  bool WasFree(u32 segment) const;
+  void OnFlushed();
+
+  // What changed since ClearChanges: calls visit(bytes, offset in the file, count) for each piece.
+  template <class Visit>
+  void VisitChanges(bool swapped, Visit visit) const;
+  void ClearChanges() { mChangedPages.clear(); }
 
  private:
   static constexpr u32 kPageEntries = 256;
+  static constexpr u32 kPageSize = 4 * kPageEntries;
+  static constexpr u32 kTableOffset = 1024;
 
   std::vector<u32> mLinks;
   std::set<u32> mChangedPages;  // of 256 entries each
+  std::vector<bool> mTaken;  // since the last flush, having been free
+  std::vector<bool> mFreed;  // since the last flush, having been in use
   u32 mFreeCount = 0;
   u32 mLowestFree = 1;  // no segment below is free
 };
+
+template <class Visit>
+void FBL_SegmentLinkTable::VisitChanges(bool swapped, Visit visit) const {
+  u8 bytes[kPageSize];
+  for (const u32 page : mChangedPages) {
+    for (u32 i = 0; i < kPageEntries; ++i) {
+      StoreStored<u32>(bytes + 4 * i, mLinks[page * kPageEntries + i], swapped);
+    }
+    visit(bytes, kTableOffset + u64{page} * kPageSize, kPageSize);
+  }
+}

@@ -85,7 +85,6 @@ void FBL_Table::Create() {
   mRecordFile->recordCount = 0;
   mRecordFile->maxRecID = 0;
   mRecordFile->WriteHeader();
-  mRecordFile->Flush();
   opened.Close();
   mCurrentRecord = 0;
 }
@@ -111,12 +110,9 @@ void FBL_Table::Open() {
   }
   mIsOpen = true;
   mCurrentRecord = 0;
-  const bool isAfterCrash = mRecordFile->GetContainer().WasFoundOpen() && !IsReadOnly();
   for (FBL_BaseField* const field : mFields) {
     try {
       field->OpenFiles();
-      // Records can have been written without their values: those read as empty then.
-      if (isAfterCrash) field->SetRecordCount(mRecordFile->maxRecID);
       if (field->GetProperties().methodText) field->CompileMethod();
     } catch (const xFBL_Exception&) {  // the others can be used all the same
     }
@@ -143,9 +139,7 @@ void FBL_Table::Reopen() {
 }
 
 void FBL_Table::Flush() {
-  mRecordFile->Flush();
-  for (FBL_BaseField* const field : mFields) field->Flush();
-  mDataBase.FlushFiles();
+  mDataBase.Flush();
 }
 
 // ---- Fields

@@ -174,16 +174,6 @@ TEST_F(PlainTableTest, MovesOntoUnreadableValuesWhenTolerant) {
   EXPECT_THROW(table->NextRecord(), xFBL_Exception);
 }
 
-TEST_F(PlainTableTest, ValuesThatACrashLostAreEmpty) {
-  AddNumbers(5);
-  Field(1).GetProperties().valueFile->SetLength(2 * sizeof(i32));
-  Reopen(&TestDataBase::ReopenAsAfterCrash);
-  EXPECT_TRUE(table->GoToRecord(2));
-  EXPECT_EQ(Number(), 20);
-  EXPECT_TRUE(table->GoToRecord(5));
-  EXPECT_EQ(Number(), 0);
-}
-
 class FullField : public BF_LONG {
  public:
   using BF_LONG::BF_LONG;

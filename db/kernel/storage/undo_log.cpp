@@ -1,0 +1,297 @@
+// The layout of the log. Integers are in the machine's order: it is read where it was written.
+//
+//   0   u32  0x6F646E55, "Undo"
+//   4   u32  0: the containers are as they were flushed; 1: they are once the records are played
+//            back; 2: what they were flushed as isn't known, the records take them to where an
+//            older program or a copy had left them
+//   8   u32  a number, another one after each flush
+//   12  records:
+//         0   u32  CRC-32 of that number and of all that follows
+//         4   u32  the container: 0 description, 1 data, 2 index, 3 BLOB
+//         8   u32  number of bytes, up to 65,536
+//         12  u64  where they were in the container
+//         20  the bytes
+//
+// The first record that isn't whole ends the log: what it should have saved was never overwritten,
+// since that waits until the log is on the disk. Only a database whose description file is marked
+// as open has a use for the log. It is marked before the first record, and the mark goes last when
+// the database is closed, so that the log of another time is never played back.
+//
+// Segments that were free at the last flush aren't saved, nor is the length of a container: what
+// was added behind its end lies in free segments.
+#include "storage/undo_log.h"
+
+#include <zlib.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <system_error>
+#include <utility>
+
+#include "base/byte_order.h"
+#include "base/error.h"
+#include "platform/system_info.h"
+#include "storage/data_file.h"
+
+namespace {
+
+constexpr u32 kMark = 0x6F646E55;
+constexpr u32 kHeaderSize = 12;
+constexpr u32 kRecordHeadSize = 20;
+constexpr u32 kUnit = 1024;
+constexpr u32 kMostUnits = 64;  // of a record
+constexpr u32 kLargestBuffer = 1 << 20;
+
+enum State : u32 { kAsFlushed = 0, kToPlayBack = 1, kDoubtful = 2 };
+
+u32 CheckSum(u32 number, const u8* record, u32 size) {
+  const uLong start = crc32(0, reinterpret_cast<const Bytef*>(&number), sizeof number);
+  return static_cast<u32>(crc32(start, record + 4, size - 4));
+}
+
+// The log must be found by whatever link the database is opened through.
+std::string PathFor(const std::string& description) {
+  std::error_code unused;
+  const std::filesystem::path path = std::filesystem::canonical(description, unused);
+  return (path.empty() ? description : path.string()) + ".undo";
+}
+
+}  // namespace
+
+struct FBL_UndoLog::Header {
+  u32 state = kDoubtful;
+  u32 number = 0;
+  bool isValid = false;
+};
+
+FBL_UndoLog::FBL_UndoLog(Paths containers)
+    : mContainers(std::move(containers)),
+      mPath(PathFor(mContainers[kDescription])),
+      mNumber(platform::GetMillisecondTick()) {
+  using platform::OsFile;
+  const std::string& description = mContainers[kDescription];
+  const bool exists = platform::FileExists(mPath);
+  const auto open = [this](auto make) {
+    try {
+      mFile = make();
+    } catch (const platform::Error& error) {
+      if (error.code == platform::kFileInUse) throw xFBL_Exception(platform::kFileInUse);
+    }
+    return mFile.IsOpen();
+  };
+  if (!platform::FileExists(description) || !platform::IsReadOnlyFile(description)) {
+    mIsWritable = open([&] {
+      return exists ? OsFile::Open(mPath, OsFile::Access::kReadWrite) : OsFile::Create(mPath);
+    });
+  }
+  if (!mIsWritable && exists) open([&] { return OsFile::Open(mPath, OsFile::Access::kReadOnly); });
+}
+
+// --- Playing back --------------------------------------------------------------------------------
+
+bool FBL_UndoLog::PlayBack() {
+  return WithKernelErrors([this] {
+    if (!FBL_DataFile::IsMarkedOpen(mContainers[kDescription])) {
+      if (mIsWritable) Cut(kAsFlushed);
+      return true;
+    }
+    const Header header = ReadHeader();
+    const bool isOurs = header.isValid && FitsContainers(header.number);
+    if (isOurs && header.state != kAsFlushed) RestoreContainers(header.number);
+    mIsDoubtful = !isOurs || header.state == kDoubtful;
+    if (mIsWritable) Cut(mIsDoubtful ? kDoubtful : kAsFlushed);
+    return !mIsDoubtful;
+  });
+}
+
+FBL_UndoLog::Header FBL_UndoLog::ReadHeader() const {
+  u8 bytes[kHeaderSize];
+  if (!mFile.IsOpen() || mFile.ReadAt(0, bytes, kHeaderSize) != kHeaderSize) return {};
+  const u32 state = Load<u32>(bytes + 4);
+  return {state, Load<u32>(bytes + 8), Load<u32>(bytes) == kMark && state <= kDoubtful};
+}
+
+// Calls visit(container, offset, bytes) for the records of that time.
+template <class Visit>
+void FBL_UndoLog::VisitRecords(u32 number, Visit visit) const {
+  std::vector<u8> record(kRecordHeadSize + kMostUnits * kUnit);
+  for (u64 at = kHeaderSize;;) {
+    if (mFile.ReadAt(at, record.data(), kRecordHeadSize) != kRecordHeadSize) return;
+    const u32 role = Load<u32>(&record[4]);
+    const u32 size = Load<u32>(&record[8]);
+    if (role >= kRoles || size > kMostUnits * kUnit) return;
+    if (mFile.ReadAt(at + kRecordHeadSize, &record[kRecordHeadSize], size) != size) return;
+    const u32 whole = kRecordHeadSize + size;
+    if (CheckSum(number, record.data(), whole) != Load<u32>(record.data())) return;
+    visit(role, Load<u64>(&record[12]), std::span(record).subspan(kRecordHeadSize, size));
+    at += whole;
+  }
+}
+
+// Whether the log can be one of these containers.
+bool FBL_UndoLog::FitsContainers(u32 number) const {
+  bool fits = true;
+  VisitRecords(number, [&](u32 role, u64 offset, std::span<const u8> bytes) {
+    fits = fits && offset + bytes.size() <= platform::GetFileLength(mContainers[role]);
+  });
+  return fits;
+}
+
+// Interrupted, it begins anew the next time.
+void FBL_UndoLog::RestoreContainers(u32 number) const {
+  using platform::OsFile;
+  std::array<OsFile, kRoles> files;
+  VisitRecords(number, [&](u32 role, u64 offset, std::span<const u8> bytes) {
+    if (!mIsWritable) throw platform::Error{platform::kAccessDenied};
+    OsFile& file = files[role];
+    if (!file.IsOpen()) file = OsFile::Open(mContainers[role], OsFile::Access::kReadWrite);
+    file.WriteAt(offset, bytes.data(), static_cast<u32>(bytes.size()));
+  });
+  for (OsFile& file : files) {
+    if (file.IsOpen()) file.Sync();
+  }
+}
+
+// --- Saving --------------------------------------------------------------------------------------
+
+void FBL_UndoLog::RequireAccepting() const {
+  if (mRefusal != 0) throw xFBL_Exception(mRefusal);
+}
+
+void FBL_UndoLog::Save(Role role, FBL_FileWin& container, u64 start, u64 end) {
+  std::vector<bool>& saved = mSaved[role];
+  const u32 last = static_cast<u32>((end + kUnit - 1) / kUnit);
+  if (saved.size() < last) saved.resize(last);
+  for (u32 unit = static_cast<u32>(start / kUnit); unit < last; ++unit) {
+    if (saved[unit]) continue;
+    u32 count = 1;
+    while (unit + count < last && !saved[unit + count] && count < kMostUnits) ++count;
+    Append(role, container, u64{unit} * kUnit, count * kUnit);
+    std::fill_n(saved.begin() + unit, count, true);
+    mUnsynced.push_back({role, unit, count});
+    unit += count - 1;
+  }
+  if (mBuffer.size() >= kLargestBuffer) Write();
+}
+
+void FBL_UndoLog::Append(Role role, FBL_FileWin& container, u64 offset, u32 size) {
+  if (!mHasRecords) {
+    mBuffer.resize(kHeaderSize);
+    EncodeHeader(mIsDoubtful ? kDoubtful : kToPlayBack, mBuffer.data());
+  }
+  const size_t start = mBuffer.size();
+  try {
+    mBuffer.resize(start + kRecordHeadSize + size);
+    size = container.FBL_FileWin::ReadAt(&mBuffer[start + kRecordHeadSize], offset, size);
+  } catch (...) {
+    mBuffer.resize(mHasRecords ? start : 0);
+    throw;
+  }
+  mBuffer.resize(start + kRecordHeadSize + size);
+  u8* const record = &mBuffer[start];
+  Store<u32>(record + 4, role);
+  Store<u32>(record + 8, size);
+  Store<u64>(record + 12, offset);
+  Store<u32>(record, CheckSum(mNumber, record, kRecordHeadSize + size));
+  mHasRecords = true;
+  mIsSynced = false;
+}
+
+void FBL_UndoLog::Write() {
+  if (mBuffer.empty()) return;
+  try {
+    WithKernelErrors(
+        [this] { mFile.WriteAt(mEnd, mBuffer.data(), static_cast<u32>(mBuffer.size())); });
+  } catch (...) {
+    ForgetUnsynced();
+    throw;
+  }
+  mEnd += mBuffer.size();
+  mBuffer.clear();
+}
+
+void FBL_UndoLog::Sync() {
+  if (mIsSynced) return;
+  Write();
+  try {
+    WithKernelErrors([this] {
+      mFile.Sync();
+      if (!mIsOnDisk) platform::SyncFolderOf(mPath);
+    });
+    if (!mIsOnDisk && mDescription) mDescription->Sync();
+  } catch (...) {
+    ForgetUnsynced();
+    throw;
+  }
+  mIsOnDisk = true;
+  mIsSynced = true;
+  mSyncedEnd = mEnd;
+  mUnsynced.clear();
+}
+
+// Nothing of it has been overwritten. Without it, what was saved before can be changed further.
+void FBL_UndoLog::ForgetUnsynced() {
+  for (const Units& units : mUnsynced) {
+    std::fill_n(mSaved[units.role].begin() + units.first, units.count, false);
+  }
+  mUnsynced.clear();
+  mBuffer.clear();
+  mEnd = mSyncedEnd;
+  mHasRecords = mEnd != 0;
+  mIsSynced = true;
+}
+
+// --- Emptying ------------------------------------------------------------------------------------
+
+void FBL_UndoLog::EncodeHeader(u32 state, u8* bytes) const {
+  Store<u32>(bytes, kMark);
+  Store<u32>(bytes + 4, state);
+  Store<u32>(bytes + 8, mNumber);
+}
+
+// From the moment that the header is written, the records don't count.
+void FBL_UndoLog::Cut(u32 state) {
+  u8 header[kHeaderSize];
+  EncodeHeader(state, header);
+  mFile.WriteAt(0, header, kHeaderSize);
+  if (mHoldsSecrets) {
+    mFile.Sync();
+    const std::vector<u8> zeros(kMostUnits * kUnit);
+    for (u64 at = kHeaderSize; at < mEnd; at += zeros.size()) {
+      mFile.WriteAt(at, zeros.data(), static_cast<u32>(std::min<u64>(zeros.size(), mEnd - at)));
+    }
+    mFile.Sync();
+  }
+  mFile.SetLength(kHeaderSize);
+}
+
+void FBL_UndoLog::Empty() {
+  if (mEnd != 0 || mIsDoubtful) {
+    WithKernelErrors([this] {
+      Cut(kAsFlushed);
+      mFile.Sync();
+    });
+  }
+  mHoldsSecrets = mHasRecords = mIsDoubtful = false;
+  mIsSynced = true;
+  ++mNumber;
+  mEnd = mSyncedEnd = 0;
+  mBuffer.clear();
+  mUnsynced.clear();
+  for (std::vector<bool>& saved : mSaved) saved.clear();
+}
+
+void FBL_UndoLog::Discard() {
+  if (!mIsWritable) throw xFBL_Exception(platform::kAccessDenied);
+  WithKernelErrors([this] { Cut(kAsFlushed); });
+}
+
+void FBL_UndoLog::Remove() {
+  if (!mIsWritable) return;
+  try {
+    mFile.Close();
+    platform::DeleteFile(mPath);
+  } catch (const platform::Error&) {
+    // Nobody will play it back.
+  }
+}

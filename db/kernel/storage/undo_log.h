@@ -1,0 +1,97 @@
+// What the containers of a database held when it was last flushed, as far as they have been changed
+// since.
+#pragma once
+
+#include <array>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "base/integers.h"
+#include "platform/os_file.h"
+#include "storage/os_file.h"
+
+// A file beside the description file, there for as long as the database is open: it keeps others
+// out, too. Old bytes go to it before they are overwritten. A finished flush empties it; opening
+// after the process ended in between plays it back. undo_log.cpp describes the layout.
+//
+// Failures are xFBL_Exception with the platform's numbers. What couldn't be written then counts as
+// never saved.
+class FBL_UndoLog {
+ public:
+  enum Role : u8 { kDescription, kData, kIndex, kBlob };
+  static constexpr u32 kRoles = 4;
+  using Paths = std::array<std::string, kRoles>;  // of the containers, whether they exist or not
+
+  explicit FBL_UndoLog(Paths containers);  // throws 32 when the database is in use
+  FBL_UndoLog(const FBL_UndoLog&) = delete;
+  FBL_UndoLog& operator=(const FBL_UndoLog&) = delete;
+
+  // False where no log can be made: then the containers may only be read.
+  bool IsWritable() const { return mIsWritable; }
+
+  // Takes the containers back to the last flush; none may be open. False when a process had left
+  // them open and nothing tells what was flushed. Throws 5 when they can't be written.
+  bool PlayBack();
+
+  // For a database that is made anew: whatever the log holds is of another one.
+  void Discard();
+
+  // The open word in this file has to be on the disk before anything is overwritten.
+  void SetDescription(FBL_FileWin& description) { mDescription = &description; }
+
+  // Before bytes that were there at the last flush are overwritten: Save them, once or together
+  // with others, and then Sync.
+  void Save(Role role, FBL_FileWin& container, u64 start, u64 end);
+  bool IsSynced() const { return mIsSynced; }
+  void Sync();
+
+  // The log holds what nobody may read any more, and is overwritten before it is emptied.
+  void HoldsSecrets() { mHoldsSecrets = true; }
+
+  // Whether the containers hold all that was there at the last flush, and that is known.
+  bool IsAsFlushed() const { return !mHasRecords && !mIsDoubtful; }
+  void Empty();   // the containers are on the disk as they shall be
+  void Remove();  // they are closed
+
+  // From now on nothing may be changed: every attempt throws this error.
+  void Refuse(i32 error) { mRefusal = error; }
+  void RequireAccepting() const;
+
+ private:
+  struct Header;
+  Header ReadHeader() const;
+  void EncodeHeader(u32 state, u8* bytes) const;
+  template <class Visit>
+  void VisitRecords(u32 number, Visit visit) const;
+  bool FitsContainers(u32 number) const;
+  void RestoreContainers(u32 number) const;
+  void Append(Role role, FBL_FileWin& container, u64 offset, u32 size);
+  void Write();
+  void ForgetUnsynced();
+  void Cut(u32 state);
+
+  Paths mContainers;
+  std::string mPath;
+  platform::OsFile mFile;
+  FBL_FileWin* mDescription = nullptr;
+  bool mIsWritable = false;
+  bool mIsOnDisk = false;  // the file's name, and the open word
+  bool mIsDoubtful = false;  // what was flushed isn't known until the next flush
+  bool mHoldsSecrets = false;
+  bool mHasRecords = false;
+  bool mIsSynced = true;
+  i32 mRefusal = 0;
+
+  u32 mNumber = 0;          // of the time since the last flush
+  u64 mSyncedEnd = 0;       // of what is on the disk
+  u64 mEnd = 0;             // of what is written
+  std::vector<u8> mBuffer;  // what isn't yet
+  struct Units {
+    Role role;
+    u32 first;
+    u32 count;
+  };
+  std::vector<Units> mUnsynced;
+  std::array<std::vector<bool>, kRoles> mSaved;  // by units of 1024 bytes
+};

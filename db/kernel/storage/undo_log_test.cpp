@@ -1,0 +1,267 @@
+#include "storage/undo_log.h"
+
+#include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <random>
+
+#include "storage/cache.h"
+#include "storage/database.h"
+
+static int secondsAhead = 0;
+
+// Stands in for that of the system's library.
+extern "C" __attribute__((visibility("default"))) int clock_gettime(clockid_t clock,
+                                                                    timespec* time) noexcept {
+  const int result = static_cast<int>(syscall(SYS_clock_gettime64, clock, time));
+  time->tv_sec += secondsAhead;
+  return result;
+}
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class PlainDatabase : public FBL_DataBase {
+ public:
+  ~PlainDatabase() override {
+    try {
+      Close();
+    } catch (const xFBL_Exception&) {
+    }
+  }
+
+ protected:
+  void LoadItems() override {}
+  void SaveItems() override {}
+  void OpenSystemTables(bool) override {}
+};
+
+template <class Call>
+i32 CodeOf(Call call) {
+  try {
+    call();
+  } catch (const xFBL_Exception& error) {
+    return error.GetCode();
+  }
+  return 0;
+}
+
+class UndoLogTest : public testing::Test {
+ protected:
+  using Files = std::map<std::string, std::string>;
+
+  UndoLogTest() {
+    InitCaches(1);
+    platform::DeleteFile(mFolder);
+    fs::create_directory(mFolder);
+    mDatabase = std::make_unique<PlainDatabase>();
+    mDatabase->Create(Path().c_str(), 1024, 4, 0);
+    Write("flushed");
+    mDatabase->Close();
+    mClosed = ReadFiles();
+
+    mDatabase->Open(Path().c_str(), nullptr);
+    Write("changed");
+    mDatabase->GetDataFile()->Flush();  // written, but not saved
+    mKilled = ReadFiles();
+    mDatabase->Flush();
+    mDatabase->Close();
+  }
+  ~UndoLogTest() override {
+    mDatabase.reset();
+    FreeCaches();
+    fs::remove_all(mFolder);
+  }
+
+  std::string Path() const { return mFolder + "/test.ydb"; }
+
+  void Write(const std::string& text) {
+    for (const u32 word : {1u, 2u}) {
+      FBL_EmbededFile file(*mDatabase->GetDataFile(), {word, kKindTable, 0});
+      file.Create();
+      const FBL_OpenedFile opened(file);
+      std::string content;
+      while (content.size() < 5000) content += text;
+      file.Write(content.data(), static_cast<u32>(content.size()));
+    }
+  }
+
+  std::string Read() {
+    FBL_EmbededFile file(*mDatabase->GetDataFile(), {2, kKindTable, 0});
+    const FBL_OpenedFile opened(file);
+    std::string text(7, ' ');
+    file.SetPosition(3500);
+    file.Read(text.data(), 7);
+    return text;
+  }
+
+  Files ReadFiles() const {
+    Files files;
+    for (const auto& entry : fs::directory_iterator(mFolder)) {
+      if (!entry.is_regular_file()) continue;
+      std::ifstream file(entry.path(), std::ios::binary);
+      files[entry.path().filename()].assign(std::istreambuf_iterator<char>(file), {});
+    }
+    return files;
+  }
+
+  void WriteFiles(const Files& files) const {
+    fs::remove_all(mFolder);
+    fs::create_directory(mFolder);
+    for (const auto& [name, content] : files) {
+      std::ofstream(mFolder + "/" + name, std::ios::binary) << content;
+    }
+  }
+
+  i32 Open() {
+    return CodeOf([this] { mDatabase->Open(Path().c_str(), nullptr); });
+  }
+
+  std::string mFolder = platform::MakeTemporaryFile("kesk-undo-");
+  std::unique_ptr<PlainDatabase> mDatabase;
+  Files mClosed;
+  Files mKilled;
+  static constexpr const char* kLog = "test.ydb.undo";
+};
+
+TEST_F(UndoLogTest, TakesTheContainersBackToTheLastFlush) {
+  EXPECT_FALSE(mClosed.contains(kLog));
+  ASSERT_TRUE(mKilled.contains(kLog));
+  EXPECT_EQ(Open(), 0);
+  EXPECT_EQ(Read(), "changed");
+  mDatabase->Close();
+
+  WriteFiles(mKilled);
+  EXPECT_EQ(Open(), 0);
+  EXPECT_EQ(Read(), "flushed");
+  mDatabase->Close();
+  EXPECT_FALSE(fs::exists(mFolder + "/" + kLog));
+  EXPECT_EQ(Open(), 0);
+  EXPECT_EQ(Read(), "flushed");
+
+  // The log is found by whatever name the database is opened.
+  mDatabase->Close();
+  WriteFiles(mKilled);
+  for (const char* const extension : {".ydb", ".dat", ".ind"}) {
+    fs::create_symlink(mFolder + "/test" + extension, mFolder + "/link" + extension);
+  }
+  mDatabase->Open((mFolder + "/link").c_str(), nullptr);
+  EXPECT_EQ(Read(), "flushed");
+}
+
+TEST_F(UndoLogTest, ALogOfAnotherTimeIsntPlayedBack) {
+  Files backup = mClosed;
+  backup[kLog] = mKilled[kLog];
+  WriteFiles(backup);
+  EXPECT_EQ(Open(), 0);
+  EXPECT_EQ(Read(), "flushed");
+  mDatabase->Close();
+  EXPECT_TRUE(ReadFiles() == mClosed);
+
+  WriteFiles(mKilled);
+  mDatabase->Create(Path().c_str(), 1024, 4, 0);
+  Write("another");
+  mDatabase->Close();
+  EXPECT_EQ(Open(), 0);
+  EXPECT_EQ(Read(), "another");
+}
+
+TEST_F(UndoLogTest, ADamagedOrForeignLogDoesNoHarm) {
+  std::mt19937 random(1);
+  const std::string log = mKilled[kLog];
+  for (int round = 0; round < 60; ++round) {
+    SCOPED_TRACE(round);
+    Files files = mKilled;
+    files["letter"] = "Dear all";
+    std::string& damaged = files[kLog];
+    if (round % 3 == 0) damaged.resize(random() % log.size());
+    if (round % 3 == 1) damaged[random() % log.size()] ^= static_cast<char>(1 + random() % 255);
+    if (round % 3 == 2) damaged = std::string(random() % 3000, static_cast<char>(random()));
+    WriteFiles(files);
+    if (Open() == 0) CodeOf([this] { Read(); });
+    CodeOf([this] { mDatabase->Close(); });
+    const Files left = ReadFiles();
+    EXPECT_EQ(left.at("letter"), "Dear all");
+    EXPECT_LE(left.at("test.dat").size(), mKilled["test.dat"].size());
+  }
+
+  // A sound log of other containers: its bytes lie behind the end of these.
+  Files files = mKilled;
+  files["test.dat"].resize(5 * 1024);
+  WriteFiles(files);
+  Open();
+  mDatabase->Close();
+  EXPECT_EQ(ReadFiles().at("test.dat").size(), 5 * 1024u);
+}
+
+TEST_F(UndoLogTest, AReadOnlyDatabaseThatNeedsItCantBeOpened) {
+  WriteFiles(mKilled);
+  for (const auto& file : fs::directory_iterator(mFolder)) {
+    fs::permissions(file, fs::perms::owner_read);
+  }
+  EXPECT_EQ(Open(), platform::kAccessDenied);
+  EXPECT_TRUE(ReadFiles() == mKilled);
+  for (const auto& file : fs::directory_iterator(mFolder)) {
+    fs::permissions(file, fs::perms::owner_read | fs::perms::owner_write);
+  }
+  EXPECT_EQ(Open(), 0);
+  EXPECT_EQ(Read(), "flushed");
+}
+
+TEST_F(UndoLogTest, WithoutALogTheDatabaseIsReadOnly) {
+  WriteFiles(mClosed);
+  fs::create_directory(mFolder + "/" + kLog);
+  EXPECT_EQ(Open(), 0);
+  EXPECT_TRUE(mDatabase->IsReadOnly());
+  EXPECT_EQ(Read(), "flushed");
+  FBL_EmbededFile added(*mDatabase->GetDataFile(), {3, kKindTable, 0});
+  EXPECT_EQ(CodeOf([&] { added.Create(); }), platform::kAccessDenied);
+  EXPECT_NE(mDatabase->GetTempSpaceFile(true), mDatabase->GetIndexFile());
+  CodeOf([this] { mDatabase->Close(); });
+  EXPECT_TRUE(ReadFiles() == mClosed);
+}
+
+TEST_F(UndoLogTest, WhatCantBeUndoneEndsWithClose) {
+  WriteFiles(mClosed);
+  ASSERT_EQ(Open(), 0);
+  Write("changed");
+  mDatabase->GetDataFile()->Flush();
+  EXPECT_EQ(
+      CodeOf([this] { mDatabase->RunForGood([] { throw xFBL_Exception(platform::kDiskFull); }); }),
+      platform::kDiskFull);
+  EXPECT_EQ(CodeOf([this] { mDatabase->Flush(); }), platform::kDiskFull);
+  EXPECT_EQ(CodeOf([this] { const FBL_Operation operation(mDatabase.get()); }),
+            platform::kDiskFull);
+  EXPECT_EQ(CodeOf([this] { const FBL_WholeChange change(mDatabase.get()); }), platform::kDiskFull);
+  EXPECT_EQ(Read(), "changed");
+  const Files files = ReadFiles();
+  EXPECT_EQ(CodeOf([this] { mDatabase->Close(); }), platform::kDiskFull);
+  EXPECT_TRUE(ReadFiles() == files);
+  EXPECT_EQ(Open(), 0);
+  EXPECT_EQ(Read(), "flushed");
+}
+
+TEST_F(UndoLogTest, FlushesByItselfBetweenTwoOperations) {
+  WriteFiles(mClosed);
+  ASSERT_EQ(Open(), 0);
+  Write("changed");
+  const auto isSaved = [this] { return fs::file_size(mFolder + "/" + kLog) == 12; };
+  {
+    const FBL_Operation operation(mDatabase.get());
+    EXPECT_FALSE(isSaved());
+    secondsAhead = 61;
+    const FBL_Operation within(mDatabase.get());
+    EXPECT_FALSE(isSaved());
+  }
+  const FBL_Operation next(mDatabase.get());
+  EXPECT_TRUE(isSaved());
+  secondsAhead = 0;
+}
+
+}  // namespace
