@@ -83,6 +83,7 @@ bool OBL_Cursor::TakeValues(const char* sql) {
     if (!text.substr(end).starts_with(between)) return false;
     lexer.GoTo(text.data() + end + between.size());
     if (lexer.Next() != SQL_Token::kText || !lexer.IsLiteral()) return false;
+    if (lexer.IsBrokenNumber() && IsNumberType(where->condition.field->GetTypeCode())) return false;
     places.push_back(lexer.GetPlace());
     if (places.back().start != end + between.size()) return false;
     end = places.back().end;
