@@ -262,6 +262,7 @@ void FBL_DataFile::Open() {
   const bool wasOpen = IsOpen();
   FBL_FileWin::Open();
   if (wasOpen) return;
+  mReadOnly = mReadOnly || mIsForReading;
   try {
     LoadTables();
   } catch (...) {

@@ -90,6 +90,7 @@ class FBL_DataFile : public FBL_FileWin {
   ~FBL_DataFile() override;
 
   void Open() override;  // throws 320 for a file of a newer format, which stays untouched
+  void SetForReading() { mIsForReading = true; }  // before Open: then it is read-only
   void Close() override;
   void Flush() override;
 
@@ -202,6 +203,7 @@ class FBL_DataFile : public FBL_FileWin {
   FBL_DataFileHeader mHeader;
   bool mIsSwapped = false;
   bool mWasFoundOpen = false;
+  bool mIsForReading = false;
   std::unordered_set<FBL_FileId, FBL_FilesTableEmb::IdHash> mDoubtful;
   FBL_SegmentLinkTable mLinks;
   FBL_FilesTableEmb mFilesTable;
