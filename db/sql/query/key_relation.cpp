@@ -71,7 +71,7 @@ class OBL_RdbRelation::Side {
   // Before and after many searches for values.
   void BeginSearch() {
     if (IsRecID()) return;
-    if (field->GetFlags() & kIndexByWords) return CollectTexts();
+    if (IsByWords()) return CollectTexts();
     if (!(field->GetFlags() & kIndexed)) field->SetFlag(kIndexed, true);
     if (field->EnsureIndexBuilt() && field->GetIndex()) mOpenedIndex.emplace(*field->GetIndex());
   }
@@ -92,7 +92,7 @@ class OBL_RdbRelation::Side {
     if (IsRecID()) {
       const RecID record = Load<RecID>(value);
       if (table->GetRecordFile().GetBit(record)) found->Append(record);
-    } else if (field->GetFlags() & kIndexByWords) {
+    } else if (IsByWords()) {
       FindText(TextOf(value), *found);
     } else {
       found = field->FindValueSorted(value);
@@ -107,6 +107,9 @@ class OBL_RdbRelation::Side {
 
  private:
   using Text = std::pair<std::string, RecID>;
+
+  // Any field can have the flag, but it means something for texts only.
+  bool IsByWords() const { return (field->GetFlags() & kIndexByWords) && LanguageOf(*field); }
 
   // An index by words doesn't lead to whole texts.
   void CollectTexts() {
