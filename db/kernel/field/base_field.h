@@ -170,8 +170,8 @@ class FBL_BaseField : public FBL_IndexedField {
 
   // ---- Flags and properties. With store the change is written to the system items
   virtual u16 GetFlags() const { return mProperties->flags; }
-  virtual void SetFlag(u16 mask, bool store);  // 344 and nothing changed: values aren't Unique
-  virtual void ClearFlag(u16 mask, bool store);
+  virtual void SetFlag(u16 mask, bool store);    // 344 and nothing changed: values aren't Unique
+  virtual void ClearFlag(u16 mask, bool store);  // the same when NULLs would become equal values
   virtual void LoadItems(FBL_ItemTable& items);
   virtual RecID StoreItems();
   virtual void DeleteItems();
@@ -369,6 +369,7 @@ class FBL_BaseField : public FBL_IndexedField {
 
   void BuildIndexForFlags(u16 added);
   void AddNullsFile();
+  void CheckNullsCanGo();
 
   void MakeCurrentKeys(RecID record, FBL_KeyList& keys);
   FBL_SM* GetSortMap();
