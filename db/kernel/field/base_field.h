@@ -5,6 +5,7 @@
 #include <cstring>
 #include <memory>
 #include <memory_resource>
+#include <optional>
 #include <vector>
 
 #include "base/string.h"
@@ -148,8 +149,12 @@ class FBL_BaseField : public FBL_IndexedField {
   // Computes the value for a record into out; returns false for NULL. A field whose formula needs
   // itself is NULL. Changes neither the current value nor the current record.
   virtual bool CalculateMethod(RecID record, void* out) = 0;
-  // Computes the current value and its null flag for the current record, when there is a formula.
+  // Comes before the current value is read. Computes it and its null flag for the current record,
+  // when there is a formula. Throws 326 when it is enciphered with a key that hasn't been given.
   void UpdateCalculatedValue();
+  // From now on the formula reads stored values only, not those that the fields it uses hold for
+  // their current record. For a clone that is in no table.
+  void ComputeFromStoredValues() { mComputesFromStored = true; }
   bool IsMethodDirty();
   void SetMethodText(const char* text, bool store, bool compile);
   void CompileMethod();  // over the fields of its table
@@ -381,6 +386,7 @@ class FBL_BaseField : public FBL_IndexedField {
   void SwitchFiles(FBL_BaseField& source);
   void ForgetFiles();
 
+  bool mComputesFromStored = false;
   u16 mFilePosition = 0;    // while it takes over another field's values
   u16 mSecondFileKind = 0;  // that of its second file when that is done
 };
@@ -412,3 +418,18 @@ class FBL_StoredValues {
   std::vector<FBL_BaseField*> mFields;
   std::vector<RecID> mRecords;  // that the fields are on
 };
+
+template <class F>
+bool FBL_BaseField::Evaluate(void* out, F&& compute) {
+  FBL_FieldProperties& properties = *mProperties;
+  OBL_Item* const method = GetMethod();
+  if (method && !properties.isEvaluating) {
+    const EvaluationMark mark(properties);
+    std::optional<FBL_StoredValues> formulaInput;
+    if (mComputesFromStored) formulaInput.emplace(mTable);
+    compute(*method);
+    if (!method->IsNull()) return true;
+  }
+  std::memset(out, 0, GetValueSize());
+  return false;
+}

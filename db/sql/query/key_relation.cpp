@@ -59,6 +59,7 @@ class OBL_RdbRelation::Side {
     mValue.resize(field->GetValueSize() + 1);
     const bool isNullable = (field->GetFlags() & kNullable) != 0;
     if (field->HasMethod()) {
+      const FBL_StoredValues formulaInput(field->GetTable());
       if (!field->CalculateMethod(record, mValue.data()) && isNullable) return nullptr;
     } else {
       if (isNullable && field->IsNullRecord(record)) return nullptr;
