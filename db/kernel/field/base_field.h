@@ -229,7 +229,7 @@ class FBL_BaseField : public FBL_IndexedField {
   FBL_SecondaryIndex* GetIndex();  // null when there is none; from now on it asks this field
   // For a search: makes the field Indexed; null when it has no index then.
   FBL_SecondaryIndex* GetSearchIndex();
-  void RequireKey() const;     // 326 when the values can't be read
+  void RequireKey() const;     // 326 when values of the table can't be read
   virtual void AttachIndex();  // makes the index object of an Indexed field
   virtual std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool unique);
   virtual void CreateIndexFile();
@@ -269,6 +269,8 @@ class FBL_BaseField : public FBL_IndexedField {
   FBL_DataFile& ChooseContainerFile(bool forBlob);
 
   // ---- Encryption
+  bool LacksKey();       // its own values are enciphered, and their key hasn't been given
+  void RequireOwnKey();  // 326 then
   virtual void InheritEncryption();
   virtual bool IsEncrypted();
   virtual void SetEncryption(const FBL_KeyHandle& key);
@@ -390,19 +392,6 @@ class FBL_BaseField : public FBL_IndexedField {
   u16 mFilePosition = 0;    // while it takes over another field's values
   u16 mSecondFileKind = 0;  // that of its second file when that is done
 };
-
-template <class F>
-bool FBL_BaseField::Evaluate(void* out, F&& compute) {
-  FBL_FieldProperties& properties = *mProperties;
-  OBL_Item* const method = GetMethod();
-  if (method && !properties.isEvaluating) {
-    const EvaluationMark mark(properties);
-    compute(*method);
-    if (!method->IsNull()) return true;
-  }
-  std::memset(out, 0, GetValueSize());
-  return false;
-}
 
 // Formulas read the fields' current values for the current record: those may not be stored yet, or
 // another object may have changed the record since. For a scope they get the stored ones for every

@@ -271,6 +271,7 @@ std::unique_ptr<FBL_BitSet> F_ObjectPTR::FindLinked() {
 
 void F_ObjectPTR::BeginLinkLookup(u16 fromBranch) {
   EndLinkLookup();
+  RequireOwnKey();
   if (fromBranch == 1) {
     FBL_EmbededFile* const file = mProperties->valueFile.get();
     if (file) mPrefetch.emplace(*file, 0, file->GetLength());

@@ -32,11 +32,28 @@ i32 OBL_Cursor::Prepare(const char* sql) {
   return mErrorCode = mParseError;
 }
 
+namespace {
+
+// What can't be read would come out as garbage.
+void RequireKeys(const SQL_Statement& statement) {
+  const auto require = [](const auto& entries) {
+    for (const SQL_EntryField& entry : entries) {
+      if (entry.field) entry.field->RequireOwnKey();
+    }
+  };
+  require(statement.select);
+  require(statement.groupBy);
+  require(statement.orderBy);
+}
+
+}  // namespace
+
 i32 OBL_Cursor::Open() {
   mTable = nullptr;
   mErrorCode = mParseError;
   if (!mStatement) return mErrorCode;
   try {
+    RequireKeys(*mStatement);
     if (mStatement->hasAggregates) {
       mTable = std::make_unique<OBL_CursorTable_Tmp>(mDataBase);
     } else {

@@ -83,6 +83,7 @@ class OBL_RdbRelation::Side {
   }
 
   void BeginRead() {
+    field->RequireOwnKey();
     FBL_EmbededFile* const file = field->GetProperties().valueFile.get();
     if (file) mPrefetch.emplace(*file, 0, file->GetLength());
   }
