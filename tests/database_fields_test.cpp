@@ -153,7 +153,7 @@ TEST_F(FieldsTest, MembersTraceThemselves) {
   host.New("YVarBinary", "N", 8);
   EXPECT_EQ(host.TakeDebugOutput(),
             "UMedium_Ctor2...done\nUMedium_GetValue...done\n"
-            "VarBinary_Ctor...error  346\nField_Destructor...done\n");
+            "VarBinary_Ctor...error  346\nField_Destructor...error  346\n");
   host.Call("YolvaneDebugOFF");
 }
 

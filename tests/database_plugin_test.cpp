@@ -311,4 +311,15 @@ TEST_F(DatabaseTest, BindsTakeTheirTextsAsTheyAre) {
   EXPECT_EQ(Select(database, "select n from T"), (Rows{"6"}));
 }
 
+// The script lets go of what the variable held when the call has returned.
+TEST_F(DatabaseTest, TheErrorOfACallOutlivesWhatItReplaces) {
+  const host::Object database = NewDatabase();
+  database.Call("SqlExecute", "create table t (a Long)");
+  host::Object cursor = database.Call("SqlSelect", "select a from t").AsObject();
+  host::Object field = cursor.Call("Field", 1).AsObject();
+  cursor = database.Call("SqlSelect", "select nosuch from t").AsObject();
+  field = host::Object();
+  EXPECT_EQ(database.Get("ErrNumber").AsInteger(), 603);
+}
+
 }  // namespace

@@ -107,6 +107,15 @@ void YDK_BaseObject::SyncFields() {
   }
 }
 
+// A change that fails late has deleted its kernel field already.
+void YDK_BaseObject::FollowKernelFields() {
+  for (size_t i = mFields.size() - 1; i != 0; --i) {
+    const FBL_BaseField* const kernel = mFields[i]->GetKernel();
+    if (kernel && mKernel->FieldIndex(kernel) == 0) RemoveField(*mFields[i]);
+  }
+  SyncFields();
+}
+
 std::unique_ptr<YDK_Field> YDK_BaseObject::WrapKernelField(FBL_BaseField& kernel) {
   auto field = MakeKitFieldByType(kernel.GetName().CString(), kernel.GetTypeCode());
   if (!field) throw xFBL_Exception(kErrorAssertionNull);
@@ -185,7 +194,12 @@ void YDK_BaseObject::DeleteField(YDK_Field& field) {
   if (GetFieldIndex(&field) == 0 || !kernel || !mDataBase.Owns(this)) throw xFBL_FieldError();
   mDataBase.DeleteCursorsOf(*mKernel);
   FBL_WholeChange change(&mDataBase.GetKernel());
-  mKernel->DeleteField(kernel);
+  try {
+    mKernel->DeleteField(kernel);
+  } catch (...) {
+    FollowKernelFields();
+    throw;
+  }
   if (mKernel->FieldIndex(kernel) != 0) throw xFBL_FieldError();
   RemoveField(field);
   change.Finish();
@@ -198,7 +212,13 @@ YDK_Field* YDK_BaseObject::ChangeType(YDK_Field& field, u8 newType, u32 param) {
   mDataBase.DeleteCursorsOf(*mKernel);
   CurrentDataBase = &mDataBase.GetKernel();
   FBL_WholeChange change(&mDataBase.GetKernel());
-  FBL_BaseField* const kernel = mKernel->ChangeFieldType(field.GetKernel(), newType, param);
+  FBL_BaseField* kernel = nullptr;
+  try {
+    kernel = mKernel->ChangeFieldType(field.GetKernel(), newType, param);
+  } catch (...) {
+    FollowKernelFields();
+    throw;
+  }
   if (!kernel) return nullptr;
   const std::unique_ptr<YDK_Field> old = std::exchange(mFields[number], WrapKernelField(*kernel));
   change.Finish();

@@ -107,6 +107,7 @@ class YDK_BaseObject {
   void BindFields();          // 525 when they aren't those of the kernel object
   void BindDeclaredFields();
   void SyncFields();  // makes a field for every kernel field that has none yet
+  void FollowKernelFields();
   void ForgetTarget(const YDK_BaseObject& target);
 
   std::unique_ptr<YDK_Field> WrapKernelField(FBL_BaseField& kernel);

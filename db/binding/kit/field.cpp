@@ -121,6 +121,7 @@ const char* YDK_Field::GetMethodText() const {
 }
 
 void YDK_Field::SetMethodText(const char* text) {
+  if (mKernel && mKernel->GetTypeCode() == kTypeRecID) throw xFBL_FieldError();
   if (mKernel) {
     mKernel->SetMethodText(text, true, true);
   } else {

@@ -40,8 +40,8 @@ class YDK_Field {
   bool HasFlags(u16 mask) const;   // all of them
   void SetFlags(u16 mask);
   void ClearFlags(u16 mask);
-  const char* GetMethodText() const;  // null when there is none
-  void SetMethodText(const char* text);
+  const char* GetMethodText() const;                                  // null when there is none
+  void SetMethodText(const char* text);                               // 303 for RecID
   const YDK_FieldSettings& GetSettings() const { return mSettings; }  // while it is only declared
 
   // ---- The current value

@@ -1,5 +1,9 @@
 #include "kit/kit_database.h"
 
+#include <sys/resource.h>
+
+#include <csignal>
+
 #include "kit/kit_test_support.h"
 #include "kit/typed_fields.h"
 #include "text/dump.h"
@@ -413,6 +417,175 @@ TEST_F(KitDataBaseTest, UsesCursorsAgain) {
   }
   EXPECT_EQ(database->ResumeCursor("select A from U where A = 1"), nullptr);
   database->Close();
+}
+
+// Files can't be written from this place on, as on a full disk.
+class LittleSpace {
+ public:
+  explicit LittleSpace(u32 place) {
+    std::signal(SIGXFSZ, SIG_IGN);
+    getrlimit(RLIMIT_FSIZE, &mBefore);
+    rlimit limit = mBefore;
+    limit.rlim_cur = place;
+    setrlimit(RLIMIT_FSIZE, &limit);
+  }
+  ~LittleSpace() { setrlimit(RLIMIT_FSIZE, &mBefore); }
+
+ private:
+  rlimit mBefore{};
+};
+
+TEST_F(KitDataBaseTest, ChangesThatFailLateLeaveNoFieldWithoutItsKernelField) {
+  u32 failures = 0;
+  for (u32 step = 0; step < 60; ++step) {
+    Create();
+    YDK_BaseObject& table = database->CreateBaseObject("t");
+    YDK_Field& field = *table.CreateField("a", kTypeLong);
+    table.CreateField("b", kTypeText, {128});
+    Run("insert into t values (1, 'text')");
+    database->GetKernel().Flush();
+    {
+      const LittleSpace space(step / 2 * 2048);
+      failures += ErrorOf([&] {
+                    if (step % 2 == 0) {
+                      table.DeleteField(field);
+                    } else {
+                      table.ChangeType(field, kTypeText, 0);
+                    }
+                  }) != 0;
+    }
+    EXPECT_EQ(table.GetField(table.GetFieldCount() + 1), nullptr) << step;
+    for (u16 number = 1; number <= table.GetFieldCount(); ++number) {
+      ASSERT_TRUE(table.GetField(number)) << step;
+      EXPECT_EQ(table.GetField(number)->GetKernel(), table.GetKernel()->GetField(number)) << step;
+    }
+    database = nullptr;
+    database = std::make_unique<YDK_DataBase>();
+  }
+  EXPECT_GT(failures, 10u);
+}
+
+TEST_F(KitDataBaseTest, ColumnsHandSettingsOnToTheirFields) {
+  DeclareLibrary(*database);
+  Create();
+  database->CreateBaseObject("Editors");
+  Run("insert into Authors (Name) values ('Ann')");
+  Run("insert into Books (Title, Author) values ('One', 1)");
+  {
+    const auto cursor = database->OpenCursor("select Author, RecID from Books");
+    auto& column = dynamic_cast<YDK_ObjectPtr&>(*cursor->GetField(1));
+    column.SetDeletionControl(OBL_Link::kCascade, true);
+    column.SetTarget(&Table("Editors"), true);
+    column.SetName("Editor");
+    // Every query needs it.
+    EXPECT_EQ(ErrorOf([&] { cursor->GetField(2)->SetMethodText("1 + 1"); }), kErrorField);
+  }
+  EXPECT_EQ(Select("select Editor, RecID from Books"), Rows{"0 1"});
+  database->Close();
+  Open();
+  const auto& editor = FieldOf<YDK_ObjectPtr>("Books", "Editor");
+  EXPECT_EQ(editor.GetTarget(), &Table("Editors"));
+  EXPECT_EQ(editor.GetDeletionControl(), OBL_Link::kCascade);
+}
+
+TEST_F(KitDataBaseTest, ConvertsForeignKeysOfItsOwnTableOnly) {
+  Create();
+  Run("create table Customers (No Long)");
+  Run("create table Orders (CustNo Long, Customer ObjectPtr references Customers)");
+  for (int i = 0; i < 500; ++i) Run("insert into Customers values (7)");
+  Run("insert into Orders (CustNo) values (7)");
+  auto& pointer = FieldOf<YDK_ObjectPtr>("Orders", "Customer");
+  const YDK_Field& foreign = *Table("Orders").GetFieldByName("CustNo");
+  const YDK_Field& primary = *Table("Customers").GetFieldByName("No");
+  EXPECT_EQ(ErrorOf([&] { pointer.ConvertFromRDB(foreign, primary); }), kErrorField);
+  pointer.ConvertFromRDB(primary, foreign);
+  EXPECT_EQ(Select("select Customer from Orders"), Rows{"500"});
+}
+
+// What a script is doing to a record shows in its fields, not in queries.
+TEST_F(KitDataBaseTest, QueriesComputeFromStoredValues) {
+  Create();
+  Run("create table t (a Long, f Long method (a * 2), s Text(128) method (a))");
+  Run("create table u (f Long, s Text(128))");
+  for (const char* const row : {"1", "2"}) {
+    Run(std::string("insert into t (a) values (") + row + ")");
+  }
+  YDK_BaseObject& table = Table("t");
+  ASSERT_TRUE(table.GoToRecID(2));
+  FieldOf<YDK_Long>("t", "a").SetValue(-50);
+  EXPECT_EQ(Select("select f, s from t"), (Rows{"2 1", "4 2"}));
+  EXPECT_EQ(Select("select Max(f), Min(f) from t"), Rows{"4 2"});
+  EXPECT_EQ(Select("select distinct s from t order by s desc"), (Rows{"2", "1"}));
+  Run("insert into u (f, s) select f, s from t");
+  EXPECT_EQ(Select("select f, s from u"), (Rows{"2 1", "4 2"}));
+  EXPECT_EQ(Select("select t.a from t, u where t.f = u.f"), (Rows{"1", "2"}));
+  EXPECT_EQ(FieldOf<YDK_Long>("t", "f").GetValue(), -100);
+}
+
+// ---- Keys
+
+TEST_F(KitDataBaseTest, TakesItsKeyWhileItIsOpen) {
+  Create();
+  Run("create table t (a String(20))");
+  Run("insert into t values ('before')");
+  YDK_KernelDataBase& kernel = database->GetKernel();
+  kernel.SetEncryption(Key("right"));
+  EXPECT_TRUE(kernel.IsEncrypted());
+  Run("create table u (a String(20))");
+  Run("insert into u values ('after')");
+  database->Close();
+
+  Open();
+  EXPECT_EQ(ErrorOf([&] { Select("select a from t"); }), kErrorWrongEncryptionKey);
+  EXPECT_EQ(ErrorOf([&] { kernel.SetEncryption(Key("wrong")); }), kErrorWrongEncryptionKey);
+  EXPECT_EQ(Fail("insert into t values ('lost')"), kErrorWrongEncryptionKey);
+  kernel.SetEncryption(Key("right"));
+  EXPECT_EQ(Select("select a from t where a = 'before'"), Rows{"before"});
+  EXPECT_EQ(Select("select a from u"), Rows{"after"});
+  Run("create table v (a String(20))");
+  Run("insert into v (a) select a from u");
+  database->Close();
+
+  kernel.SetEncryption(Key("right"));
+  Open();
+  EXPECT_EQ(Select("select a from v"), Rows{"after"});
+}
+
+TEST_F(KitDataBaseTest, ReadsNothingWithoutItsKey) {
+  Create();
+  Run("create table t (a Long, b VarChar(40), c Text(128), d Long method (a + 1),"
+      " e Long method (Length(b)), p ObjectPtr references t)");
+  Run("create table u (b VarChar(40))");
+  Run("insert into u values ('secret')");
+  Run("insert into t (a, b, c) values (1, 'secret', 'more')");
+  for (const char* const name : {"b", "c", "p"}) {
+    Table("t").GetFieldByName(name)->ChangeEncryption(nullptr, Key("k"));
+  }
+  database->Close();
+  Open();
+  EXPECT_EQ(Select("select a, d, RecID from t"), Rows{"1 2 1"});
+  for (const char* const sql :
+       {"select b from t", "select a, c from t", "select * from t", "select e from t",
+        "select a from t order by b", "select Count(*) from t group by b", "select Max(b) from t",
+        "select t.a from t, u where t.b = u.b"}) {
+    EXPECT_EQ(ErrorOf([&] { Select(sql); }), kErrorWrongEncryptionKey) << sql;
+  }
+  EXPECT_EQ(Fail("insert into u (b) select b from t"), kErrorWrongEncryptionKey);
+  EXPECT_EQ(Select("select b from u"), Rows{"secret"});
+
+  YDK_BaseObject& table = Table("t");
+  ASSERT_TRUE(table.FirstRecord());
+  EXPECT_EQ(FieldOf<YDK_Long>("t", "a").GetValue(), 1);
+  EXPECT_EQ(table.GetFieldByName("d")->GetText(), "2");
+  for (const char* const name : {"b", "c", "e", "p"}) {
+    EXPECT_EQ(ErrorOf([&] { table.GetFieldByName(name)->GetText(); }), kErrorWrongEncryptionKey)
+        << name;
+  }
+  for (const char* const name : {"b", "c", "p"}) {
+    table.GetFieldByName(name)->SetEncryption(Key("k"));
+  }
+  ASSERT_TRUE(table.FirstRecord());
+  EXPECT_EQ(Select("select b, c, e from t"), Rows{"secret more 6"});
 }
 
 }  // namespace

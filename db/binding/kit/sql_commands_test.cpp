@@ -174,6 +174,134 @@ TEST_F(SqlCommandsTest, RefusesAReadOnlyDatabase) {
                  "select a, Count(*) from t group by a");
 }
 
+// Numbers without quotes, for fields that hold numbers.
+TEST_F(SqlCommandsTest, ReadsNumbersToTheirEnd) {
+  Run("create table t (a Long, b Byte, u ULong, d Double, l LLong, s String(20), day Date)");
+  Run("insert into t values (1, 44, 4294967295, 2e2, 9007199254740993, 3-2, 12-31-2020)");
+  Run("insert into t values (+3, 0, 0, -.5, 1e3, 1e3, 1-1-2021)");
+  const char* const all = "select a, b, u, d, l, s from t";
+  EXPECT_EQ(Select(all), (Rows{"1 44 4294967295 200 9007199254740993 3-2", "3 0 0 -0.5 1000 1e3"}));
+  ExpectFailures({{"update t set a = 9-4", 604},
+                  {"update t set a = 9x where a = 77", 604},
+                  {"insert into t (s, d) values ('x', 1e)", 604},
+                  {"delete from t where a = 3-2", 604},
+                  {"delete from t where d < 1e5x", 604}},
+                 all);
+  for (const char* const condition :
+       {"a <> 3-2", "a = 3x", "3-2 = a", "a <> 3 - 2", "a <> 3 * 2", "RecID = 1-1"}) {
+    EXPECT_EQ(ErrorOf([&] { Select(std::string("select a from t where ") + condition); }), 604)
+        << condition;
+  }
+
+  struct Case {
+    const char* condition;
+    Rows found;  // by a
+  };
+  const std::initializer_list<Case> cases = {
+      {"d < 1e5", {"1", "3"}},
+      {"d < 1e+2", {"3"}},
+      {"s = 3-2", {"1"}},
+      {"day > 12-31-2020", {"3"}},
+      {"a = 1.9", {}},
+      {"a <> 1.9", {"1", "3"}},
+      {"a < 1.5", {"1"}},
+      {"a <= 1.5 and a >= 0.5", {"1"}},
+      {"a > 1.2 and a < 1.8", {}},
+      {"a >= 10e-1", {"1", "3"}},
+      {"a > -1.5", {"1", "3"}},
+      {"a < '1.5'", {"1"}},
+      {"b = 300", {}},
+      {"b < 300", {"1", "3"}},
+      {"b > 300 or b < -1", {}},
+      {"b > -1", {"1", "3"}},
+      {"u = -1", {}},
+      {"u < 1e99", {"1", "3"}},
+      {"l = 9007199254740992", {}},
+      {"l = 9007199254740993.0", {"1"}},
+      {"a = 99999999999", {}},
+      {"RecID = 1.5", {}},
+      {"RecID < 1.5", {"1"}},
+      {"RecID > -1", {"1", "3"}},
+      {"s = '3-2' and a < 1.5", {"1"}},  // by reading the values of few records
+      {"s = '3-2' and a <> 1.5", {"1"}},
+      {"s = '3-2' and a = 1.5", {}},
+  };
+  for (const auto& [condition, found] : cases) {
+    EXPECT_EQ(Select(std::string("select a from t where ") + condition), found) << condition;
+  }
+
+  // A resting cursor mustn't take what a new one refuses.
+  database->ReleaseCursor(database->OpenCursor("select a from t where a = 1"));
+  EXPECT_EQ(database->ResumeCursor("select a from t where a = 3-2"), nullptr);
+  EXPECT_EQ(database->ResumeCursor("select a from t where a = 3x"), nullptr);
+  EXPECT_TRUE(database->ResumeCursor("select a from t where a = 3e0"));
+}
+
+TEST_F(SqlCommandsTest, JoinsOverNumbersDeclaredWithWords) {
+  Run("create table t (a Long words, p ObjectPtr references t words)");
+  Run("create table u (a Long words, p ObjectPtr references t words)");
+  for (const char* const row : {"(5, 1)", "(6, 2)", "(7, 3)"}) {
+    Run(std::string("insert into t values ") + row);
+    Run(std::string("insert into u values ") + row);
+  }
+  EXPECT_EQ(Select("select t.a from t, u where t.a = u.a and u.a > 5"), (Rows{"6", "7"}));
+  EXPECT_EQ(Select("select t.a from t, u where t.p = u.p and u.a < 7"), (Rows{"5", "6"}));
+}
+
+TEST_F(SqlCommandsTest, UniqueFieldsKeepTheirNulls) {
+  Run("create table t (a Long unique, b Long)");
+  for (int i = 0; i < 2; ++i) Run("insert into t (b) values (1)");
+  YDK_Field& field = *database->FindBaseObject("t")->GetField(1);
+  EXPECT_EQ(ErrorOf([&] { field.ClearFlags(kNullable); }), 344);
+  EXPECT_TRUE(field.HasFlags(kNullable | kUnique));
+  EXPECT_EQ(Select("select a from t where a is null"), (Rows{"-", "-"}));
+  Run("insert into t (b) values (1)");
+  Run("delete from t where RecID > 1");
+  Run("insert into t values (0, 1)");
+  EXPECT_EQ(ErrorOf([&] { field.ClearFlags(kNullable); }), 344);  // it would be a second 0
+  Run("delete from t where a = 0");
+  field.ClearFlags(kNullable);
+  EXPECT_EQ(Select("select a from t where a = 0"), Rows{"0"});
+  EXPECT_EQ(Fail("insert into t values (0, 1)"), 344);
+}
+
+// All of its files change together, so one that can't be written stops all changes.
+TEST_F(SqlCommandsTest, OneReadOnlyFileMakesTheDatabaseReadOnly) {
+  Run("create table t (a Long indexed, b Text(128), c Long)");
+  for (const char* const row : {"(1, 'x', 5)", "(2, 'y', 4)"}) {
+    Run(std::string("insert into t values ") + row);
+  }
+  database->Close();
+  namespace fs = std::filesystem;
+  for (const char* const extension : {".ydb", ".dat", ".ind", ".blb"}) {
+    const fs::path file = folder + "/test" + extension;
+    fs::permissions(file, fs::perms::owner_read);
+    Open();
+    YDK_BaseObject& table = *database->FindBaseObject("t");
+    EXPECT_TRUE(database->GetKernel().IsReadOnly()) << extension;
+    EXPECT_EQ(Fail("update t set a = 9"), 605) << extension;
+    EXPECT_EQ(table.CreateField("d", kTypeLong), nullptr) << extension;
+    auto& field = dynamic_cast<YDK_Long&>(*table.GetField(1));
+    ASSERT_TRUE(table.FirstRecord());
+    field.SetValue(9);
+    table.UpdateRecord();
+    EXPECT_EQ(table.AddRecord(), 0u) << extension;
+    EXPECT_FALSE(table.DeleteRecord()) << extension;
+    EXPECT_EQ(Select("select a, b from t where a < 9 and c > 4 order by b"), Rows{"1 x"});
+    EXPECT_EQ(Select("select c, Count(*) from t group by c"), (Rows{"4 1", "5 1"}));
+    database->Close();
+
+    fs::permissions(file, fs::perms::owner_read | fs::perms::owner_write);
+    Open();
+    EXPECT_EQ(Select("select a, b, c from t where a > 0"), (Rows{"1 x 5", "2 y 4"})) << extension;
+    Run("update t set a = 3 where a = 2");
+    EXPECT_EQ(Select("select b from t where a = 3"), Rows{"y"});
+    Run("update t set a = 2 where a = 3");
+    database->Close();
+  }
+  Open();
+}
+
 // ---- A few hundred statements against a model
 
 struct Row {

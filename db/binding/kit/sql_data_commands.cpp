@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "base/decimal.h"
 #include "base/error.h"
 #include "field/blob_field.h"
 #include "kit/kit_database.h"
@@ -29,6 +30,29 @@ OBL_BaseObject& FindTable(SqlCommand& command, const std::string& name) {
   return *table->GetKernel();
 }
 
+// Nothing computes here: a = 9-4 must not store 9.
+void RequireNumber(const FBL_BaseField& field, const SqlValue& value) {
+  if (!value.IsNumber() || !IsNumberType(field.GetTypeCode())) return;
+  u32 length = 0;
+  ReadDouble(value.GetBytes(), &length);
+  if (length == value.GetBytes().size()) return;
+  if (field.GetTypeCode() == kTypeLLong) ReadPrefixedLLong(value.GetBytes(), &length);
+  if (length != value.GetBytes().size()) throw xFBL_Exception(kErrorSyntaxError);
+}
+
+// Fields of whole numbers read digits only: 1e3 becomes 1000 for them.
+std::string WriteOutExponent(const FBL_BaseField& field, const SqlValue& value) {
+  const std::string_view text = value.GetBytes();
+  const u8 type = field.GetTypeCode();
+  u32 length = 0;
+  ReadDouble(text, &length);
+  const bool hasExponent = text.substr(0, length).find_first_of("eE") != std::string_view::npos;
+  const bool isWhole = IsNumberType(type) && type != kTypeFloat && type != kTypeDouble;
+  if (!value.IsNumber() || !hasExponent || !isWhole) return std::string(text);
+  const WrittenNumber number = ReadWrittenNumber(text);
+  return (number.isNegative ? "-" : "") + std::to_string(number.whole);
+}
+
 void SetValue(FBL_BaseField& field, const SqlValue& value) {
   const std::string_view bytes = value.GetBytes();
   if (value.IsNull()) {
@@ -37,7 +61,7 @@ void SetValue(FBL_BaseField& field, const SqlValue& value) {
     // A null pointer would mean that there is no value.
     blob->WriteData(bytes.empty() ? "" : bytes.data(), static_cast<u32>(bytes.size()), 0);
   } else {
-    field.SetFromText(std::string(bytes.substr(0, bytes.find('\0'))).c_str());
+    field.SetFromText(WriteOutExponent(field, value).c_str());  // up to its first zero byte
   }
 }
 
@@ -120,6 +144,7 @@ u32 InsertValues(SqlCommand& command, const std::string& tableName, const Names&
   }
   if (names.empty()) fields = table.GetFields(OBL_BaseObject::kStoredFields);
   if (fields.size() != values.size()) throw xFBL_Exception(kErrorMissingFieldValues);
+  for (size_t i = 0; i < fields.size(); ++i) RequireNumber(*fields[i], values[i]);
 
   const RecID current = table.GetCurrentRecord();
   try {
@@ -169,6 +194,7 @@ class Update {
       if (mFields.back()->IsMethod() || mFields.back()->GetTypeCode() == kTypeRecID) {
         throw xFBL_Exception(kErrorCannotBeUpdated);
       }
+      RequireNumber(*mFields.back(), mValues[column - 1]);
     }
   }
 

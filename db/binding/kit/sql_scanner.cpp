@@ -22,6 +22,11 @@ bool SqlValue::IsNull() const {
   return platform::EqualIgnoringCase(GetBytes(), "NULL");
 }
 
+bool SqlValue::IsNumber() const {
+  constexpr std::string_view kStarts = "0123456789+-.";
+  return mIsUnquoted && !mBytes.empty() && kStarts.find(mBytes[0]) != std::string_view::npos;
+}
+
 void SqlScanner::SkipBlanks() {
   mPosition += std::strspn(mPosition, kBlanks);
 }
@@ -104,7 +109,7 @@ SqlValue SqlScanner::ReadValue(std::span<const std::string_view> binds) {
   if (!value && (*mPosition == '\'' || *mPosition == '"')) value = ReadQuoted();
   if (!value) {
     const size_t length = std::strcspn(mPosition, " \t\r\n(),:;");
-    value.emplace(std::string_view(mPosition, length));
+    value = SqlValue::Unquoted({mPosition, length});
     mPosition += length;
   }
   SkipBlanks();

@@ -14,13 +14,20 @@ class SqlValue {
  public:
   explicit SqlValue(std::string_view bytes) : mBytes(bytes) {}
   explicit SqlValue(std::string unescaped) : mUnescaped(std::move(unescaped)) {}
+  static SqlValue Unquoted(std::string_view bytes) {
+    SqlValue value(bytes);
+    value.mIsUnquoted = true;
+    return value;
+  }
 
   std::string_view GetBytes() const { return mUnescaped ? *mUnescaped : mBytes; }
-  bool IsNull() const;  // the word, however it was written
+  bool IsNull() const;    // the word, however it was written
+  bool IsNumber() const;  // written without quotes, as a number, a date or a time begins
 
  private:
   std::string_view mBytes;
   std::optional<std::string> mUnescaped;
+  bool mIsUnquoted = false;
 };
 
 // Keywords are recognised in any letter case and may have blanks before them. Names and values

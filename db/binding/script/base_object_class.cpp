@@ -28,7 +28,6 @@ void ConstructNamed(HostObject* instance, HostString* name) {
 
 void Destroy(HostObject* instance) {
   const MemberTrace trace("BaseObject_Destructor...");
-  LastErrorCode = 0;
   ForgetTwin<YDK_BaseObject>(instance);
 }
 

@@ -36,11 +36,12 @@ void Construct(HostObject* instance, HostObject* databaseInstance, HostString* q
 
 void Destroy(HostObject* instance) {
   const MemberTrace trace("Cursor_Destructor...");
-  LastErrorCode = 0;
   std::unique_ptr<YDK_Cursor> cursor(KitOf<YDK_Cursor>(instance));
   if (!cursor) return;
-  YDK_DataBase& database = cursor->GetDataBase();
-  Catch([&] { database.ReleaseCursor(std::move(cursor)); });
+  try {
+    cursor->GetDataBase().ReleaseCursor(std::move(cursor));
+  } catch (...) {  // the script would take it for the failure of what it has called
+  }
 }
 
 // ---- Properties

@@ -17,7 +17,6 @@ void Construct(HostObject* instance) {
 
 void Destroy(HostObject* instance) {
   const MemberTrace trace("DataBase_Destructor...");
-  LastErrorCode = 0;
   delete KitOf<YDK_DataBase>(instance);
 }
 

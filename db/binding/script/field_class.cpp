@@ -44,7 +44,6 @@ const char* GetClassName(u8 type) {
 
 void Destroy(HostObject* instance) {
   const MemberTrace trace("Field_Destructor...");
-  LastErrorCode = 0;
   ForgetTwin<YDK_Field>(instance);
 }
 

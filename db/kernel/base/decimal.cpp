@@ -1,6 +1,8 @@
 #include "base/decimal.h"
 
+#include <algorithm>
 #include <limits>
+#include <string>
 
 #include "platform/ascii.h"
 #include "platform/number_text.h"
@@ -106,4 +108,39 @@ double ReadDouble(std::string_view text, u32* consumed) {
   const double value = platform::ParseDouble(text, &used);
   Report(used, consumed);
   return value;
+}
+
+WrittenNumber ReadWrittenNumber(std::string_view text) {
+  u32 length = 0;
+  ReadDouble(text, &length);
+  text = text.substr(0, length);
+  const std::size_t mantissaEnd = std::min(text.find_first_of("eE"), text.size());
+  WrittenNumber number;
+  std::string digits;
+  i64 wholeDigits = 0;  // that many of them, or more zeros, stand before the point
+  bool hasPoint = false;
+  for (const char c : text.substr(0, mantissaEnd)) {
+    number.isNegative |= c == '-';
+    hasPoint |= c == '.';
+    if (!platform::IsDigit(c)) continue;
+    digits += c;
+    wholeDigits += !hasPoint;
+  }
+  if (mantissaEnd != text.size()) wholeDigits += ReadLong(text.substr(mantissaEnd + 1));
+
+  const auto append = [&number](u64 digit) {
+    const bool fits = number.whole <= (kLargest - digit) / 10;
+    number.whole = fits ? number.whole * 10 + digit : kLargest;
+    number.isMore |= !fits;
+  };
+  i64 place = 0;
+  for (const char digit : digits) {
+    if (place++ < wholeDigits) {
+      append(static_cast<u64>(digit - '0'));
+    } else {
+      number.isMore |= digit != '0';
+    }
+  }
+  for (; place < wholeDigits && number.whole != 0 && !number.isMore; ++place) append(0);
+  return number;
 }

@@ -23,3 +23,11 @@ i64 ReadPrefixedLLong(std::string_view text, u32* consumed = nullptr);
 // Digits, a full stop, an exponent. No hexadecimal, "inf" or "nan". Too large a number gives an
 // infinity, too small a one 0.
 double ReadDouble(std::string_view text, u32* consumed = nullptr);
+
+// What a text in the form of ReadDouble says, whatever is to hold the number.
+struct WrittenNumber {
+  bool isNegative = false;
+  u64 whole = 0;        // the part before the point; the largest value when it doesn't fit
+  bool isMore = false;  // that isn't all: it didn't fit, or there is a fraction
+};
+WrittenNumber ReadWrittenNumber(std::string_view text);

@@ -26,4 +26,34 @@ TEST(DecimalTest, ReadsPrefixesWhereAsked) {
   EXPECT_EQ(ReadPrefixedLLong("90"), 90);
 }
 
+TEST(DecimalTest, TellsWhatIsWritten) {
+  constexpr u64 kLargest = 0xFFFFFFFFFFFFFFFF;
+  const struct {
+    const char* text;
+    bool isNegative;
+    u64 whole;
+    bool isMore;
+  } cases[] = {
+      {" 12", false, 12, false},
+      {"-1.50x", true, 1, true},
+      {"3.00", false, 3, false},
+      {"1.25e1", false, 12, true},
+      {"1.25e2", false, 125, false},
+      {"12e-1", false, 1, true},
+      {"-.5", true, 0, true},
+      {"5e-999999999", false, 0, true},
+      {"0e999999999", false, 0, false},
+      {"1e999999999", false, kLargest, true},
+      {"18446744073709551615", false, kLargest, false},
+      {"18446744073709551616", false, kLargest, true},
+      {"x", false, 0, false},
+  };
+  for (const auto& item : cases) {
+    const WrittenNumber number = ReadWrittenNumber(item.text);
+    EXPECT_EQ(number.isNegative, item.isNegative) << item.text;
+    EXPECT_EQ(number.whole, item.whole) << item.text;
+    EXPECT_EQ(number.isMore, item.isMore) << item.text;
+  }
+}
+
 }  // namespace

@@ -37,6 +37,28 @@ constexpr u8 kTypeULLong = 28;
 constexpr u8 kTypeLongDouble = 29;  // named, but no field class
 constexpr u8 kTypeRecID = 30;       // system field: the record's own number
 
+// Those whose values are written as a number.
+constexpr bool IsNumberType(u8 typeCode) {
+  switch (typeCode) {
+    case kTypeByte:
+    case kTypeShort:
+    case kTypeUShort:
+    case kTypeMedium:
+    case kTypeUMedium:
+    case kTypeLong:
+    case kTypeULong:
+    case kTypeLLong:
+    case kTypeULLong:
+    case kTypeFloat:
+    case kTypeDouble:
+    case kTypeObjectPtr:
+    case kTypeRecID:
+      return true;
+    default:
+      return false;
+  }
+}
+
 // The word that reports and dumps use for a type; empty for codes without one.
 FBL_String GetTypeName(u8 typeCode);
 

@@ -231,6 +231,7 @@ bool IsSameFormula(std::string_view a, std::string_view b) {
 }  // namespace
 
 void FBL_BaseField::UpdateCalculatedValue() {
+  RequireOwnKey();
   if (HasMethod()) mIsNull = !CalculateMethod(mCurrentRecID, mValue);
 }
 

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <memory>
 #include <memory_resource>
+#include <optional>
 #include <vector>
 
 #include "base/string.h"
@@ -149,8 +150,12 @@ class FBL_BaseField : public FBL_IndexedField {
   // Computes the value for a record into out; returns false for NULL. A field whose formula needs
   // itself is NULL. Changes neither the current value nor the current record.
   virtual bool CalculateMethod(RecID record, void* out) = 0;
-  // Computes the current value and its null flag for the current record, when there is a formula.
+  // Comes before the current value is read. Computes it and its null flag for the current record,
+  // when there is a formula. Throws 326 when it is enciphered with a key that hasn't been given.
   void UpdateCalculatedValue();
+  // From now on the formula reads stored values only, not those that the fields it uses hold for
+  // their current record. For a clone that is in no table.
+  void ComputeFromStoredValues() { mComputesFromStored = true; }
   bool IsMethodDirty();
   void SetMethodText(const char* text, bool store, bool compile);
   void CompileMethod();  // over the fields of its table
@@ -171,8 +176,8 @@ class FBL_BaseField : public FBL_IndexedField {
 
   // ---- Flags and properties. With store the change is written to the system items
   virtual u16 GetFlags() const { return mProperties->flags; }
-  virtual void SetFlag(u16 mask, bool store);  // 344 and nothing changed: values aren't Unique
-  virtual void ClearFlag(u16 mask, bool store);
+  virtual void SetFlag(u16 mask, bool store);    // 344 and nothing changed: values aren't Unique
+  virtual void ClearFlag(u16 mask, bool store);  // the same when NULLs would become equal values
   virtual void LoadItems(FBL_ItemTable& items);
   virtual RecID StoreItems();
   virtual void DeleteItems();
@@ -225,7 +230,7 @@ class FBL_BaseField : public FBL_IndexedField {
   FBL_SecondaryIndex* GetIndex();  // null when there is none; from now on it asks this field
   // For a search: makes the field Indexed; null when it has no index then.
   FBL_SecondaryIndex* GetSearchIndex();
-  void RequireKey() const;     // 326 when the values can't be read
+  void RequireKey() const;     // 326 when values of the table can't be read
   virtual void AttachIndex();  // makes the index object of an Indexed field
   virtual std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool unique);
   virtual void CreateIndexFile();
@@ -265,6 +270,8 @@ class FBL_BaseField : public FBL_IndexedField {
   FBL_DataFile& ChooseContainerFile(bool forBlob);
 
   // ---- Encryption
+  bool LacksKey();       // its own values are enciphered, and their key hasn't been given
+  void RequireOwnKey();  // 326 then
   virtual void InheritEncryption();
   virtual bool IsEncrypted();
   virtual void SetEncryption(const FBL_KeyHandle& key);
@@ -370,6 +377,7 @@ class FBL_BaseField : public FBL_IndexedField {
 
   void BuildIndexForFlags(u16 added);
   void AddNullsFile();
+  void CheckNullsCanGo();
 
   void MakeCurrentKeys(RecID record, FBL_KeyList& keys);
   FBL_SM* GetSortMap();
@@ -381,22 +389,10 @@ class FBL_BaseField : public FBL_IndexedField {
   void SwitchFiles(FBL_BaseField& source);
   void ForgetFiles();
 
+  bool mComputesFromStored = false;
   u16 mFilePosition = 0;    // while it takes over another field's values
   u16 mSecondFileKind = 0;  // that of its second file when that is done
 };
-
-template <class F>
-bool FBL_BaseField::Evaluate(void* out, F&& compute) {
-  FBL_FieldProperties& properties = *mProperties;
-  OBL_Item* const method = GetMethod();
-  if (method && !properties.isEvaluating) {
-    const EvaluationMark mark(properties);
-    compute(*method);
-    if (!method->IsNull()) return true;
-  }
-  std::memset(out, 0, GetValueSize());
-  return false;
-}
 
 // Formulas read the fields' current values for the current record: those may not be stored yet, or
 // another object may have changed the record since. For a scope they get the stored ones for every
@@ -412,3 +408,18 @@ class FBL_StoredValues {
   std::vector<FBL_BaseField*> mFields;
   std::vector<RecID> mRecords;  // that the fields are on
 };
+
+template <class F>
+bool FBL_BaseField::Evaluate(void* out, F&& compute) {
+  FBL_FieldProperties& properties = *mProperties;
+  OBL_Item* const method = GetMethod();
+  if (method && !properties.isEvaluating) {
+    const EvaluationMark mark(properties);
+    std::optional<FBL_StoredValues> formulaInput;
+    if (mComputesFromStored) formulaInput.emplace(mTable);
+    compute(*method);
+    if (!method->IsNull()) return true;
+  }
+  std::memset(out, 0, GetValueSize());
+  return false;
+}

@@ -33,6 +33,14 @@ FBL_CipherHandle FBL_BaseField::GetIndexDecryptor() const {
   return mOwner ? mOwner->GetDecryptor() : nullptr;
 }
 
+bool FBL_BaseField::LacksKey() {
+  return mOwner && !IsMethod() && mOwner->LacksKeyOf(*this);
+}
+
+void FBL_BaseField::RequireOwnKey() {
+  if (LacksKey()) throw xFBL_WrongEncryptionKey();
+}
+
 // Clones find their files as they are.
 void FBL_BaseField::InheritEncryption() {
   if (!mOwner || mCloneSource != this || GetEncryptor()) return;

@@ -121,6 +121,7 @@ void FBL_BaseField::ClearFlag(u16 mask, bool store) {
   FBL_FieldProperties& properties = *mProperties;
   const u16 removed = mask & properties.flags;
   if (removed == 0) return;
+  if ((removed & kNullable) && (properties.flags & ~mask & kUnique)) CheckNullsCanGo();
   FBL_WholeChange change(store ? GetStoredDataBase() : nullptr);
   properties.flags &= ~mask;
 
@@ -138,6 +139,20 @@ void FBL_BaseField::ClearFlag(u16 mask, bool store) {
   }
   if (store) StoreFlagItems(mask, 0);
   change.Finish();
+}
+
+// NULL can stand in a Unique field more than once, the blank value that takes its place can't.
+void FBL_BaseField::CheckNullsCanGo() {
+  if (!mTable || !GetRecordFile().IsOpen()) return;
+  const auto nulls = FindNulls();
+  if (nulls->IsEmpty()) return;
+  const std::vector<u8> blank(GetValueSize() + 1);
+  FBL_KeyList keys;
+  MakeKeys(nulls->NextItem(0), blank.data(), keys);
+  if (keys.Count() == 0) return;
+  FBL_SecondaryIndex* const index = GetSearchIndex();
+  const bool isTaken = index && index->FindRecord(keys.Keys().front()) != 0;
+  if (isTaken || nulls->Count() > 1) throw xFBL_FieldIsUnique();
 }
 
 bool FBL_BaseField::MayStoreItems() const {

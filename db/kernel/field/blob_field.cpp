@@ -272,12 +272,14 @@ bool BF_BLOB::CalculateMethod(RecID record, void* out) {
 }
 
 u32 BF_BLOB::GetDataSize() {
+  RequireOwnKey();
   if (!HasMethod()) return GetContentSize(mNumber);
   const auto text = EvaluateText(mCurrentRecID, 0xFFFFFFFF);
   return text ? text->Length() : 0;
 }
 
 u32 BF_BLOB::ReadData(void* out, u32 length, u32 offset) {
+  RequireOwnKey();
   if (HasMethod()) {
     const auto text = EvaluateText(mCurrentRecID, 0xFFFFFFFF);
     if (!text || offset >= text->Length()) return 0;

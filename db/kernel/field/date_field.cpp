@@ -50,8 +50,8 @@ Number FBL_CalendarField<Number>::ReadText(const char* text) const {
 }
 
 template <class Number>
-Number FBL_CalendarField<Number>::ReadBound(const FBL_String& text) const {
-  return ReadText(text.CString());
+FBL_NumberBound<Number> FBL_CalendarField<Number>::ReadBound(const FBL_String& text) const {
+  return {ReadText(text.CString())};
 }
 
 template <class Number>

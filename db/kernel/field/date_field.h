@@ -21,7 +21,7 @@ class FBL_CalendarField : public FBL_NumericField<Number> {
   bool CalculateMethod(RecID record, void* out) override;
 
  protected:
-  Number ReadBound(const FBL_String& text) const override;
+  FBL_NumberBound<Number> ReadBound(const FBL_String& text) const override;
 
  private:
   void UseDateSettings() const;

@@ -56,6 +56,9 @@ class FBL_FieldOwner {
   // Throws 326 while data of the object is enciphered with a key that hasn't been given.
   virtual void RequireKey() = 0;
 
+  // Whether that is so for the values of this stored field.
+  virtual bool LacksKeyOf(FBL_BaseField& /*field*/) { return false; }
+
  protected:
   ~FBL_FieldOwner() = default;
 };

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/byte_order.h"
-#include "base/decimal.h"
+#include "field/number_conversion.h"
 
 F_ID::F_ID(const char* name) : FBL_BaseField(name, kTypeRecID, 0) {
   SetValueStorage(&mNumber);
@@ -61,9 +61,10 @@ std::unique_ptr<FBL_ArraySet> F_ID::FindRangeSorted(const void* low, bool includ
 
 std::unique_ptr<FBL_BitSet> F_ID::FindRangeByText(const FBL_String* low, bool includeLow,
                                                   const FBL_String* high, bool includeHigh) {
-  const RecID lowest = low ? ReadULong(*low) : 0;
-  const RecID highest = high ? ReadULong(*high) : 0;
-  return FindRange(low ? &lowest : nullptr, includeLow, high ? &highest : nullptr, includeHigh);
+  const auto from = low ? ReadNumberBound<RecID>(*low) : FBL_NumberBound<RecID>();
+  const auto to = high ? ReadNumberBound<RecID>(*high) : FBL_NumberBound<RecID>();
+  return FindRange(low ? &from.value : nullptr, from.HasValueAbove(includeLow),
+                   high ? &to.value : nullptr, to.HasValueBelow(includeHigh));
 }
 
 bool F_ID::ContainsValue(u32* count) {

@@ -1,6 +1,7 @@
 // Numbers made from texts and from the values of other fields. T is what a numeric field holds.
 #pragma once
 
+#include <algorithm>
 #include <optional>
 #include <string_view>
 
@@ -28,6 +29,23 @@ T ReadNumber(std::string_view text, u32* consumed = nullptr) {
     return static_cast<T>(ReadLong(text, consumed));
   } else {
     return static_cast<T>(ReadULong(text, consumed));
+  }
+}
+
+template <class T>
+FBL_NumberBound<T> ReadNumberBound(std::string_view text) {
+  if constexpr (std::is_floating_point_v<T>) {
+    return {ReadNumber<T>(text)};
+  } else {
+    constexpr bool kIsSigned = !(T(-1) > T(0));
+    constexpr u64 kHighest = ~u64{0} >> (64 - 8 * sizeof(T) + kIsSigned);
+    const WrittenNumber number = ReadWrittenNumber(text);
+    const u64 limit = !number.isNegative ? kHighest : kIsSigned ? kHighest + 1 : 0;
+    const u64 magnitude = std::min(number.whole, limit);
+    FBL_NumberBound<T> bound;
+    bound.value = static_cast<T>(number.isNegative ? 0 - magnitude : magnitude);
+    if (number.isMore || number.whole > limit) bound.side = number.isNegative ? -1 : 1;
+    return bound;
   }
 }
 

@@ -108,8 +108,8 @@ void FBL_NumericField<T>::SwapBytes(void* value, u32 /*size*/, bool /*toMachine*
 // ---- Searches and the index
 
 template <class T>
-T FBL_NumericField<T>::ReadBound(const FBL_String& text) const {
-  return ReadNumber<T>(text);
+FBL_NumberBound<T> FBL_NumericField<T>::ReadBound(const FBL_String& text) const {
+  return ReadNumberBound<T>(text);
 }
 
 template <class T>
@@ -117,10 +117,14 @@ std::unique_ptr<FBL_BitSet> FBL_NumericField<T>::FindRangeByText(const FBL_Strin
                                                                  bool includeLow,
                                                                  const FBL_String* high,
                                                                  bool includeHigh) {
-  const T lowNumber = low ? ReadBound(*low) : T{};
-  if (low && low == high) return FindRange(&lowNumber, includeLow, &lowNumber, includeHigh);
-  const T highNumber = high ? ReadBound(*high) : T{};
-  return FindRange(low ? &lowNumber : nullptr, includeLow, high ? &highNumber : nullptr,
+  const FBL_NumberBound<T> from = low ? ReadBound(*low) : FBL_NumberBound<T>();
+  const FBL_NumberBound<T> to = high && high != low ? ReadBound(*high) : from;
+  includeLow = from.HasValueAbove(includeLow);
+  includeHigh = to.HasValueBelow(includeHigh);
+  // No value lies between two numbers that are closest to the same one.
+  const bool isSame = low && high && CompareKeys(&from.value, &to.value) == 0;
+  if (isSame && !(includeLow && includeHigh) && mTable) return mTable->MakeEmptySet();
+  return FindRange(low ? &from.value : nullptr, includeLow, high ? &to.value : nullptr,
                    includeHigh);
 }
 
@@ -128,14 +132,18 @@ template <class T>
 bool FBL_NumericField<T>::KeepByCondition(const SQL_Condition& node, FBL_BitSet& records) {
   if (node.negated || !SatisfiesOrder(node, 0) || HasMethod()) return false;
   if (!GetSearchIndex() || !EnsureIndexBuilt()) return false;
-  const T bound = ReadBound(node.value);
-  const T upper = node.upper ? ReadBound(node.upper->value) : T{};
+  const FBL_NumberBound<T> bound = ReadBound(node.value);
+  const FBL_NumberBound<T> upper = node.upper ? ReadBound(node.upper->value) : bound;
+  const auto compare = [this](const T& value, const FBL_NumberBound<T>& number) {
+    const i32 order = CompareKeys(&value, &number.value);
+    return order != 0 ? order : -number.side;
+  };
   records.KeepIf([&](RecID record) {
     if (IsNullRecord(record)) return node.op == SQL_Condition::kNotEqual;
     T value;
     LoadRecord(record, &value);
-    return *SatisfiesOrder(node, CompareKeys(&value, &bound)) &&
-           (!node.upper || CompareKeys(&value, &upper) < (node.upper->isIncluded ? 1 : 0));
+    return *SatisfiesOrder(node, compare(value, bound)) &&
+           (!node.upper || compare(value, upper) < (node.upper->isIncluded ? 1 : 0));
   });
   return true;
 }

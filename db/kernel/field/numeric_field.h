@@ -19,6 +19,18 @@ class FBL_Medium {
   u8 mBytes[3] = {};
 };
 
+// A number that a search names, among the values of a field: the closest one, and on which side of
+// it the number lies. Conditions compare with 1.5 or 300 also where no value can be that.
+template <class T>
+struct FBL_NumberBound {
+  T value{};
+  i32 side = 0;  // -1: the number is smaller than the value, 1: it is larger
+
+  // Whether a range that begins or ends with the number, included or not, has the value.
+  bool HasValueAbove(bool isIncluded) const { return side < 0 || (side == 0 && isIncluded); }
+  bool HasValueBelow(bool isIncluded) const { return side > 0 || (side == 0 && isIncluded); }
+};
+
 // Texts are read without errors: what is no number is 0, what doesn't fit is cut to the width, as
 // are numbers of other kinds that are taken over.
 //
@@ -52,7 +64,7 @@ class FBL_NumericField : public FBL_BaseField {
   void SwapBytes(void* value, u32 size, bool toMachine) const override;
 
   // The bound of a search that a text names.
-  virtual T ReadBound(const FBL_String& text) const;
+  virtual FBL_NumberBound<T> ReadBound(const FBL_String& text) const;
 
   T mNumber{};  // the current value
 };

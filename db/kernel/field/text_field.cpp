@@ -68,6 +68,7 @@ void BF_TEXT::ConvertContent(void* bytes, u32 length, bool toMachine) const {
 }
 
 std::unique_ptr<FBL_String> BF_TEXT::GetString(u32 maxLength) {
+  RequireOwnKey();
   if (HasMethod()) {
     auto text = EvaluateText(mCurrentRecID, maxLength);
     return text ? std::make_unique<FBL_String>(std::move(*text)) : nullptr;

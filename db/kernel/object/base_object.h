@@ -177,7 +177,9 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
                              const FBL_CipherHandle& newEncryptor,
                              const FBL_CipherHandle& newDecryptor);
   virtual void LoadKeys();  // takes the database's, unless the object has a key of its own or none
+  void TakeDatabaseKey();   // when the database gets it while it is open
   void RequireKey() override;
+  bool LacksKeyOf(FBL_BaseField& field) override;
   bool LacksKey();  // some of its data is enciphered with a key that hasn't been given
   FBL_CipherHandle GetEncryptor() const override { return mEncryptor; }
   FBL_CipherHandle GetDecryptor() const override { return mDecryptor; }
@@ -232,6 +234,7 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   void DropMethodIndexes(std::vector<FBL_BaseField*> changed, bool alsoOwn);
 
   void StoreKeyItems();
+  void ReopenWithKey();
   bool HasUnknownKey();
   bool LacksFieldKey(FBL_BaseField& field);
   void ReplaceFieldCiphers(const std::vector<FBL_BaseField*>& fields,

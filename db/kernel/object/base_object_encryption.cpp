@@ -73,6 +73,13 @@ void OBL_BaseObject::RequireKey() {
   if (LacksKey()) throw xFBL_WrongEncryptionKey();
 }
 
+bool OBL_BaseObject::LacksKeyOf(FBL_BaseField& field) {
+  if (!LacksKey()) return false;
+  const bool isEncrypted =
+      field.GetTypeCode() == kTypeTablePtr ? mDataBase.IsEncrypted() : field.IsEncrypted();
+  return (isEncrypted && !field.GetEncryptor()) || LacksFieldKey(field);
+}
+
 bool OBL_BaseObject::IsEncrypted() {
   if (mEncryptor) return true;
   FBL_ItemTable* const items = GetItems();
@@ -123,8 +130,27 @@ void OBL_BaseObject::UseKey(const FBL_KeyHandle& key) {
     pointer->SetCipher(encryptor, FBL_EmbededFile::kEncryptor);
     pointer->SetCipher(decryptor, FBL_EmbededFile::kDecryptor);
   }
+  ReopenWithKey();
+}
+
+void OBL_BaseObject::ReopenWithKey() {
   ReopenTables();
-  mOwnTable->VerifyIndexes();  // a search without the key can have built one from what it saw
+  // A search without the key can have built one from what it saw.
+  if (!LacksKey()) mOwnTable->VerifyIndexes();
+}
+
+void OBL_BaseObject::TakeDatabaseKey() {
+  const bool hadKey = static_cast<bool>(mEncryptor);
+  LoadKeys();
+  if (!hadKey && mEncryptor) {
+    SetKey(mEncryptor, FBL_EmbededFile::kEncryptor);
+    SetKey(mDecryptor, FBL_EmbededFile::kDecryptor);
+  }
+  if (BF_TablePTR* const pointer = mOwnTable->GetTablePtrField()) {
+    pointer->SetCipher(mDataBase.GetEncryptor(), FBL_EmbededFile::kEncryptor);
+    pointer->SetCipher(mDataBase.GetDecryptor(), FBL_EmbededFile::kDecryptor);
+  }
+  ReopenWithKey();
 }
 
 void OBL_BaseObject::ChangeKey(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey) {

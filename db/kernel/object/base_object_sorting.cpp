@@ -42,7 +42,6 @@ class OBL_BaseObject::SortKeys {
       mMap = mOwn.get();
       return;
     }
-    if (field.GetFlags() & kIndexByWords) return;
     mMap = field.GetSortHelper(true);
     u32 level = object.mTables.IndexOf(table);
     while (mMap && level < object.mTables.Count()) {

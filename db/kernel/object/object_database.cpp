@@ -174,6 +174,18 @@ void OBL_DataBase::StoreKeyItems() {
   }
 }
 
+void OBL_DataBase::SetEncryption(const FBL_KeyHandle& key) {
+  const FBL_CipherHandle encryptor = CreateCipher(kBlowfish, key, false);
+  if (!encryptor || !IsOpen() || !mItemTable) return FBL_DataBase::SetEncryption(key);
+  if (!IsEncrypted()) return ChangeEncryption(nullptr, key);
+  const FBL_String example = mItemTable->GetItemValue(mItemRow, kEncryptedExample);
+  if (!example.IsEmpty() && !(example == encryptor->GetCheckText())) {
+    throw xFBL_WrongEncryptionKey();
+  }
+  FBL_DataBase::SetEncryption(key);
+  for (OBL_BaseObject* const object : GetUserObjects()) object->TakeDatabaseKey();
+}
+
 void OBL_DataBase::ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey) {
   if (!IsOpen() || !mItemTable) throw xFBL_DatabaseIsNotOpened();
   if (mReadOnly) throw xFBL_Exception(platform::kAccessDenied);

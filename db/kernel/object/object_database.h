@@ -52,6 +52,9 @@ class OBL_DataBase : public FBL_DataBase {
   void Defragment();
   bool Diagnose(FBL_String& report, bool verbose);
 
+  // For an open database: a plain one is enciphered, as by ChangeEncryption; the tables of an
+  // enciphered one take the key, which must be the right one (326). An empty key is only forgotten.
+  void SetEncryption(const FBL_KeyHandle& key) override;
   void ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey) override;
 
   void WriteStructure(FBL_FileStream& stream) override;

@@ -118,7 +118,13 @@ void F_ObjectPTR::SetOwner(FBL_FieldOwner* owner) {
   if (mCloneSource == this) Enter(GetOwnerObject(), this);
 }
 
+// A clone shares these settings, but only the field that it was made from is a link.
+F_ObjectPTR* F_ObjectPTR::GetLink() {
+  return mCloneSource == this ? this : static_cast<F_ObjectPTR*>(mCloneSource)->GetLink();
+}
+
 void F_ObjectPTR::SetTarget(OBL_BaseObject* target, bool store) {
+  if (GetLink() != this) return GetLink()->SetTarget(target, store);
   OBL_BaseObject* const previous = GetTarget();
   if (target == previous) return;
   FBL_WholeChange change(store ? GetLinkDataBase() : nullptr);
@@ -133,6 +139,7 @@ void F_ObjectPTR::SetTarget(OBL_BaseObject* target, bool store) {
 }
 
 void F_ObjectPTR::SetDeletionControl(DeletionControl control, bool store) {
+  if (GetLink() != this) return GetLink()->SetDeletionControl(control, store);
   GetRule().control = control;
   if (!store || !IsStoredLink()) return;
   FBL_WholeChange change(GetLinkDataBase());
@@ -150,6 +157,7 @@ bool F_ObjectPTR::IsStoredLink() const {
 }
 
 void F_ObjectPTR::SetName(const char* name, bool store) {
+  if (GetLink() != this) return GetLink()->SetName(name, store);
   FBL_WholeChange change(store ? GetLinkDataBase() : nullptr);
   BF_TablePTR::SetName(name, store);
   if (!name || !store || !IsStoredLink()) return;
@@ -266,6 +274,7 @@ std::unique_ptr<FBL_BitSet> F_ObjectPTR::FindLinked() {
 
 void F_ObjectPTR::BeginLinkLookup(u16 fromBranch) {
   EndLinkLookup();
+  RequireOwnKey();
   if (fromBranch == 1) {
     FBL_EmbededFile* const file = mProperties->valueFile.get();
     if (file) mPrefetch.emplace(*file, 0, file->GetLength());
@@ -383,7 +392,8 @@ void F_ObjectPTR::ClearPointers(RecID target) {
   std::unique_ptr<FBL_BaseField> field;
   const auto pointing = LinkedRecords(2, target);
   for (const RecID record : pointing->Items()) {
-    if (owner->IsUnderDeletion(record)) continue;
+    // A damaged index can name records that don't point there, or aren't there.
+    if (owner->IsUnderDeletion(record) || ReadPointer(record) != target) continue;
     if (!field) {
       field = MakeReader(*this);
       DropSortHelper();
@@ -443,6 +453,9 @@ void F_ObjectPTR::Drop() {
 // Keys are compared as values of the foreign key: what doesn't fit there matches nothing.
 void F_ObjectPTR::ConvertFromRDB(FBL_BaseField& primaryKey, FBL_BaseField& foreignKey) {
   if (!primaryKey.GetTable() || !mTable) throw xFBL_Exception(kErrorAssertionNull);
+  if (!foreignKey.GetTable() || &foreignKey.GetRecordFile() != &GetRecordFile()) {
+    throw xFBL_FieldError();
+  }
   const auto key = MakeReader(primaryKey);
   const auto wanted = MakeReader(foreignKey);
   const bool isText = dynamic_cast<BF_TEXT*>(&foreignKey) != nullptr;

@@ -23,7 +23,8 @@ class F_ObjectPTR : public BF_TablePTR, public OBL_Link {
   DeletionControl GetDeletionControl() const;
   void SetDeletionControl(DeletionControl control, bool store);
 
-  // Points every record to the one whose primary key its foreign key holds.
+  // Points every record to the one whose primary key its foreign key holds. 303 when that isn't a
+  // field of this table.
   void ConvertFromRDB(FBL_BaseField& primaryKey, FBL_BaseField& foreignKey);
 
   // ---- As a field
@@ -71,6 +72,7 @@ class F_ObjectPTR : public BF_TablePTR, public OBL_Link {
   struct Cascade;
 
   Rule& GetRule() const;
+  F_ObjectPTR* GetLink();
   OBL_BaseObject* GetOwnerObject() const;
   bool IsStoredLink() const;  // has a row that can be written
 

@@ -276,7 +276,7 @@ void FBL_DataFile::Open() {
   const bool wasOpen = IsOpen();
   FBL_FileWin::Open();
   if (wasOpen) return;
-  if (mUndoLog && !mUndoLog->IsWritable()) mReadOnly = true;
+  if (mIsForReading || (mUndoLog && !mUndoLog->IsWritable())) mReadOnly = true;
   try {
     LoadTables();
   } catch (...) {

@@ -61,6 +61,21 @@ FBL_String Join(const FBL_String& base, const FBL_String& extension) {
   return FBL_String(base).Append(extension);
 }
 
+// Asked before any file is opened: those that could be written must not be either, since all of
+// them change together.
+bool HasReadOnlyFile(const FBL_String& base) {
+  const FBL_FileExtensions& extensions = GetFileExtensions();
+  const FBL_String description = Join(base, extensions.description);
+  const auto header = FBL_DataFile::PeekHeader(description.CString());
+  const u32 mode = header ? header->storageMode : 0;
+  const auto isReadOnly = [](const FBL_String& path) {
+    return platform::FileExists(path.CString()) && platform::IsReadOnlyFile(path.CString());
+  };
+  return isReadOnly(description) || (HasOwnData(mode) && isReadOnly(Join(base, extensions.data))) ||
+         (HasOwnIndex(mode) && isReadOnly(Join(base, extensions.index))) ||
+         (HasOwnBLOB(mode) && isReadOnly(Join(base, extensions.blob)));
+}
+
 void RequireCache() {
   if (GetMainCache() == nullptr) throw xFBL_Exception(kErrorCacheMissing);
 }
@@ -194,8 +209,10 @@ void FBL_DataBase::OpenFiles(const char* path, const char* password) {
   FBL_FileWin(description.CString()).Open();  // tells what is wrong with the path
   MakeUndoLog(base);
   const bool isSound = mUndoLog->PlayBack();
+  const bool isForReading = HasReadOnlyFile(base);
   mDescriptionFile = NewFile(description, FBL_UndoLog::kDescription);
   mUndoLog->SetDescription(*mDescriptionFile);
+  if (isForReading) mDescriptionFile->SetForReading();
   mDescriptionFile->Open();
   const FBL_DataFileHeader& header = mDescriptionFile->GetHeader();
   const u32 mode = header.storageMode;
@@ -205,6 +222,9 @@ void FBL_DataBase::OpenFiles(const char* path, const char* password) {
   }
 
   MakeOtherFiles(base, mode);
+  if (isForReading) {
+    for (FBL_DataFile* const file : GetFiles()) file->SetForReading();
+  }
   if (mStructureEncryptor && header.FormatVersion() >= kFirstWithItems) CheckStructureKey();
 
   if (HasOwnData(mode)) {

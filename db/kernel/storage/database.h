@@ -67,6 +67,7 @@ class FBL_DataBase {
   virtual void ChangeStructureEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey);
 
   bool IsOpen() const;
+  // As a whole, when one of its files is.
   bool IsReadOnly() const { return mReadOnly; }
   void UpdateReadOnly();
   void Flush();

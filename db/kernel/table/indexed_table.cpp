@@ -214,7 +214,12 @@ void FBL_IndexedTable::DeleteRecord(bool force) {
       });
     }
   }
-  FBL_Table::DeleteRecord(true);
+  try {
+    FBL_Table::DeleteRecord(true);
+  } catch (...) {
+    for (FBL_BaseField* const field : mFields) DropIndex(*field);  // the record may have stayed
+    throw;
+  }
 }
 
 void FBL_IndexedTable::DeleteRecords(const FBL_BitSet& records) {

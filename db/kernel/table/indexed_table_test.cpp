@@ -6,11 +6,13 @@
 #include <set>
 #include <string>
 
+#include "base/error.h"
 #include "field/boolean_field.h"
 #include "field/date_field.h"
 #include "field/numeric_field.h"
 #include "field/text_field.h"
 #include "field/var_char_field.h"
+#include "platform/error.h"
 #include "table/table_test_support.h"
 
 namespace {
@@ -395,6 +397,22 @@ TEST_F(IndexedTableTest, EvaluatesConditions) {
   EXPECT_THROW(table->FindByCondition(&both), xFBL_Exception);
   const SQL_Condition fieldless(SQL_Condition::kEqual, nullptr, "1");
   EXPECT_THROW(table->FindByCondition(&fieldless), xFBL_Exception);
+}
+
+TEST_F(IndexedTableTest, ARecordThatCantBeDeletedIsStillFound) {
+  struct Undeletable : BF_LONG {
+    using BF_LONG::BF_LONG;
+    void SetNullBit(RecID) override { throw xFBL_Exception(platform::kDiskFull); }
+  };
+  Add<BF_LONG>("Number", u16{kIndexed});
+  Add<Undeletable>("Second", u16{0});
+  AddNumber(5);
+  AddNumber(6);
+  ASSERT_TRUE(table->GoToRecord(1));
+  EXPECT_THROW(table->DeleteRecord(true), xFBL_Exception);
+  EXPECT_EQ(table->GetRecordCount(), 2u);
+  EXPECT_EQ(Find(1, "5"), std::set<RecID>{1});
+  EXPECT_EQ(Find(1, "6"), std::set<RecID>{2});
 }
 
 }  // namespace

@@ -319,6 +319,12 @@ void FBL_Table::LoadFields(bool tolerant) {
       field->SetChanged(false);
       continue;
     }
+    if (field->LacksKey()) {
+      field->SetBlank();
+      field->SetCurrentRecID(mCurrentRecord);
+      field->SetChanged(false);
+      continue;
+    }
     try {
       field->LoadRecord(mCurrentRecord);
     } catch (const xFBL_Exception&) {

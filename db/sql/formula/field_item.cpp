@@ -24,6 +24,7 @@ RecID OBL_Item_Field::FindPart(RecID record) const {
 }
 
 const u8* OBL_Item_Field::ReadValue(RecID record) {
+  mField.RequireOwnKey();
   const RecID part = FindPart(record);
   const bool isNullable = (mField.GetFlags() & kNullable) != 0;
   if (!mField.IsMethod() && part == mField.GetCurrentRecID()) {

@@ -32,11 +32,28 @@ i32 OBL_Cursor::Prepare(const char* sql) {
   return mErrorCode = mParseError;
 }
 
+namespace {
+
+// What can't be read would come out as garbage.
+void RequireKeys(const SQL_Statement& statement) {
+  const auto require = [](const auto& entries) {
+    for (const SQL_EntryField& entry : entries) {
+      if (entry.field) entry.field->RequireOwnKey();
+    }
+  };
+  require(statement.select);
+  require(statement.groupBy);
+  require(statement.orderBy);
+}
+
+}  // namespace
+
 i32 OBL_Cursor::Open() {
   mTable = nullptr;
   mErrorCode = mParseError;
   if (!mStatement) return mErrorCode;
   try {
+    RequireKeys(*mStatement);
     if (mStatement->hasAggregates) {
       mTable = std::make_unique<OBL_CursorTable_Tmp>(mDataBase);
     } else {
@@ -83,6 +100,7 @@ bool OBL_Cursor::TakeValues(const char* sql) {
     if (!text.substr(end).starts_with(between)) return false;
     lexer.GoTo(text.data() + end + between.size());
     if (lexer.Next() != SQL_Token::kText || !lexer.IsLiteral()) return false;
+    if (lexer.IsBrokenNumber() && IsNumberType(where->condition.field->GetTypeCode())) return false;
     places.push_back(lexer.GetPlace());
     if (places.back().start != end + between.size()) return false;
     end = places.back().end;

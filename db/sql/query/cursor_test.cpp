@@ -141,7 +141,9 @@ TEST_F(CursorTest, CombinesConditions) {
   FBL_BaseField& number = *Table("t").FindField("a");
   number.SetFlag(kUnique | kNullable, true);
   for (int i = 0; i < 2; ++i) Add(Table("t"), {"", "x"});
-  number.ClearFlag(kNullable, true);
+  number.GetProperties().flags &= static_cast<u16>(~kNullable);  // as older versions did
+  number.GetProperties().nullsFile = nullptr;
+  number.DropIndexFile(true);
   OBL_Cursor cursor(*database);
   cursor.Prepare("SELECT a FROM t WHERE b = 'y' AND a > 0");
   EXPECT_EQ(cursor.Open(), kErrorFieldUnique);

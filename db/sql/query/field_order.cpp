@@ -136,6 +136,7 @@ class BytesReader {
     if (dynamic_cast<BF_BLOB*>(&field)) {
       mClone.reset(CloneField(field, nullptr));
       mClone->Attach(field.GetTable(), false);
+      mClone->ComputeFromStoredValues();
       mBlob = dynamic_cast<BF_BLOB*>(mClone.get());
     } else {
       mScan.emplace(field);

@@ -10,6 +10,7 @@ SQL_FieldView::SQL_FieldView(OBL_BaseObject& object, FBL_BaseField& field)
       mView(CloneField(field, nullptr)) {
   if (!mView) throw xFBL_Exception(kErrorAssertionNull);
   mView->Attach(field.GetTable(), false);
+  mView->ComputeFromStoredValues();
 }
 
 void SQL_FieldView::Reset() {

@@ -59,6 +59,7 @@ class OBL_RdbRelation::Side {
     mValue.resize(field->GetValueSize() + 1);
     const bool isNullable = (field->GetFlags() & kNullable) != 0;
     if (field->HasMethod()) {
+      const FBL_StoredValues formulaInput(field->GetTable());
       if (!field->CalculateMethod(record, mValue.data()) && isNullable) return nullptr;
     } else {
       if (isNullable && field->IsNullRecord(record)) return nullptr;
@@ -71,7 +72,7 @@ class OBL_RdbRelation::Side {
   // Before and after many searches for values.
   void BeginSearch() {
     if (IsRecID()) return;
-    if (field->GetFlags() & kIndexByWords) return CollectTexts();
+    if (IsByWords()) return CollectTexts();
     if (!(field->GetFlags() & kIndexed)) field->SetFlag(kIndexed, true);
     if (field->EnsureIndexBuilt() && field->GetIndex()) mOpenedIndex.emplace(*field->GetIndex());
   }
@@ -82,6 +83,7 @@ class OBL_RdbRelation::Side {
   }
 
   void BeginRead() {
+    field->RequireOwnKey();
     FBL_EmbededFile* const file = field->GetProperties().valueFile.get();
     if (file) mPrefetch.emplace(*file, 0, file->GetLength());
   }
@@ -92,7 +94,7 @@ class OBL_RdbRelation::Side {
     if (IsRecID()) {
       const RecID record = Load<RecID>(value);
       if (table->GetRecordFile().GetBit(record)) found->Append(record);
-    } else if (field->GetFlags() & kIndexByWords) {
+    } else if (IsByWords()) {
       FindText(TextOf(value), *found);
     } else {
       found = field->FindValueSorted(value);
@@ -107,6 +109,9 @@ class OBL_RdbRelation::Side {
 
  private:
   using Text = std::pair<std::string, RecID>;
+
+  // Any field can have the flag, but it means something for texts only.
+  bool IsByWords() const { return (field->GetFlags() & kIndexByWords) && LanguageOf(*field); }
 
   // An index by words doesn't lead to whole texts.
   void CollectTexts() {

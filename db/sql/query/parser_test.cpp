@@ -199,7 +199,8 @@ TEST_F(ParserTest, ReadsConditions) {
       // What follows a complete condition is ignored.
       {"a = 1) OR b = 2", "0.A = 1"},
       {"a = 1; b = 2", "0.A = 1"},
-      {"a = 1 % b = 2", "0.A = 1"},
+      {"a = 1 x", "0.A = 1"},
+      {"a = 1 % b = 2", "604"},
 
       {"", "616"},
       {"GROUP BY a", "616"},

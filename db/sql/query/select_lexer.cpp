@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/decimal.h"
 #include "base/sql_text.h"
 #include "platform/ascii.h"
 
@@ -85,7 +86,24 @@ bool SQL_Lexer::FindKeyword(std::string_view keyword) {
 }
 
 bool SQL_Lexer::IsLiteral() const {
-  return mStart < mEnd && (IsQuote(*mStart) || IsOfNumber(*mStart));
+  return IsNumber() || (mStart < mEnd && IsQuote(*mStart));
+}
+
+bool SQL_Lexer::IsNumber() const {
+  return mStart < mEnd && IsOfNumber(*mStart);
+}
+
+bool SQL_Lexer::IsBrokenNumber() const {
+  if (!IsNumber()) return false;
+  const bool runsOn =
+      mPosition < mEnd && (platform::IsLetterOrDigit(*mPosition) || *mPosition == '_');
+  return runsOn || GetNumberLength() != mPosition - mStart;
+}
+
+std::ptrdiff_t SQL_Lexer::GetNumberLength() const {
+  u32 length = 0;
+  ReadDouble({mStart, static_cast<size_t>(mEnd - mStart)}, &length);
+  return static_cast<std::ptrdiff_t>(length);
 }
 
 SQL_Token SQL_Lexer::Next() {
@@ -102,6 +120,7 @@ SQL_Token SQL_Lexer::Read() {
   }
   if (IsOfNumber(*mPosition)) {
     mPosition = std::find_if_not(mPosition, mEnd, IsOfNumber);
+    mPosition = std::max(mPosition, mStart + GetNumberLength());  // with its exponent
     mText.Assign(std::string_view(mStart, mPosition - mStart));
     return Token::kText;
   }

@@ -1,6 +1,7 @@
 // Cuts the text of a SELECT statement into tokens and looks up the fields that it names.
 #pragma once
 
+#include <cstddef>
 #include <string_view>
 
 #include "base/error.h"
@@ -82,6 +83,9 @@ class SQL_Lexer {
     return {static_cast<u32>(mStart - mBegin), static_cast<u32>(mPosition - mBegin)};
   }
   bool IsLiteral() const;  // a number or something in quotes
+  bool IsNumber() const;   // without quotes, be it a date
+  // Whether there is something in such a number, or right behind it, that belongs to none: 3-2, 5x.
+  bool IsBrokenNumber() const;
 
   const char* GetPosition() const { return mPosition; }  // behind the current token
   const char* GetStart() const { return mStart; }        // of the current token
@@ -101,6 +105,7 @@ class SQL_Lexer {
   SQL_Token ReadWord();
   SQL_Token ResolveName();
   void ScanName();
+  std::ptrdiff_t GetNumberLength() const;  // of the one that begins the current token
 
   const char* mBegin;
   const char* mEnd;

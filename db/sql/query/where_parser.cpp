@@ -88,6 +88,17 @@ class Comparison {
   void TakeValue() {
     SetValue(mLexer.GetText());
     if (mLexer.IsLiteral()) mValuePlace = mLexer.GetPlace();
+    mIsNumber = mLexer.IsNumber();
+    mIsBrokenNumber = mLexer.IsBrokenNumber();
+  }
+
+  // Nothing computes here: a <> 3-2 must not compare with 3.
+  void CheckNumber() {
+    if (!mIsNumber || !IsNumberType(mField.field->GetTypeCode())) return;
+    const Token next = mLexer.Get();
+    const bool isFormula = next == Token::kStar || next == Token::kForeign ||
+                           (next == Token::kText && mLexer.IsNumber());
+    if (mIsBrokenNumber || isFormula) mLexer.Fail(kErrorSyntaxError);
   }
 
   Node AddLink() {
@@ -96,6 +107,7 @@ class Comparison {
     return nullptr;
   }
   Node MakeNode() {
+    CheckNumber();
     auto node = std::make_unique<SQL_Where>();
     node->entry = mField.entry;
     node->condition = SQL_Condition(mOperator, mField.field, std::move(*mValue), mFlag);
@@ -109,6 +121,8 @@ class Comparison {
   SQL_EntryField mOther;
   std::optional<FBL_String> mValue;
   SQL_TextPlace mValuePlace;
+  bool mIsNumber = false;
+  bool mIsBrokenNumber = false;
   bool mHasOperator = false;
   SQL_Condition::Operator mOperator = SQL_Condition::kNone;
   std::optional<SQL_LInfo::Kind> mLink;

@@ -25,5 +25,6 @@ constexpr u32 kMaxWhereNesting = 200;
 // Appends a link to the statement's for each comparison of two fields. These must hold for every
 // row, so one under OR or NOT throws 613. What is left is the result: null for links only.
 //
-// Throws 603, 606 to 609, 612, 613, 616 and 618.
+// Throws 603, 604 for what is no number where a field of numbers is compared with one, 606 to 609,
+// 612, 613, 616 and 618.
 std::unique_ptr<SQL_Where> ParseWhere(SQL_Lexer& lexer, SQL_Statement& statement);
