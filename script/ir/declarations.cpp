@@ -1,0 +1,39 @@
+#include "ir/declarations.h"
+
+#include <algorithm>
+
+SmartRef<VariableInfo> ClassInfo::FindField(std::string_view name) const {
+  return mFieldIndex.FindFirst(mFields, name);
+}
+
+FunctionList ClassInfo::FindMethods(std::string_view scriptName) const {
+  return mMethodIndex.FindAll(mMethods, scriptName);
+}
+
+FunctionRef ClassInfo::FindEvent(std::string_view scriptName) const {
+  const auto place = std::find_if(mEvents.begin(), mEvents.end(), [&](const FunctionRef& event) {
+    return EqualNames(event->GetScriptName().View(), scriptName);
+  });
+  return place == mEvents.end() ? FunctionRef() : *place;
+}
+
+bool ClassInfo::ContainsName(std::string_view name) const {
+  return std::any_of(mWithEventsNames.begin(), mWithEventsNames.end(),
+                     [&](const ScriptString& member) { return EqualNames(member.View(), name); });
+}
+
+FunctionRef ModuleInfo::FindFunction(std::string_view linkName) const {
+  return mFunctionIndex.FindFirst(mFunctions, linkName);
+}
+
+FunctionList ModuleInfo::FindFunctions(std::string_view scriptName) const {
+  return mScriptNameIndex.FindAll(mFunctions, scriptName);
+}
+
+ClassRef ModuleInfo::FindClass(std::string_view name) const {
+  return mClassIndex.FindFirst(mClasses, name);
+}
+
+SmartRef<ModuleInfo> ModuleInfo::FindModule(std::string_view name) const {
+  return mModuleIndex.FindFirst(mModules, name);
+}

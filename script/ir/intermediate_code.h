@@ -1,0 +1,136 @@
+// The intermediate code: what translators write and code generators read, from the first
+// instruction to the last.
+//
+// An instruction has an opcode and three operands. As a rule A and B are read and C is written. A
+// function begins with a Label that carries its link name and ends with Retrn; the main program is
+// what stands before the first function, up to Stop. A call takes all arguments that PutP has put
+// since the last one, the first one first. GetP names the variables of the parameters, the last
+// one first.
+#pragma once
+
+#include <cstdint>
+
+#include "ir/types.h"
+#include "script_base/runtime_routines.h"
+#include "script_base/simple_vector.h"
+#include "script_base/smart_ref.h"
+
+class Symbol;
+
+enum class IROpcode : std::uint8_t {
+  NoOp,
+  Debug,  // the value A of a DebugPrint statement; no code is made for it
+  Store,  // C := A
+  Ref,    // C := the address of the variable A
+  PeekI,  // C := the word at address A + B
+  PeekB,  // C := 1 if the word at A + B isn't 0, else 0
+  PeekF,  // C := the Single at A + B
+  PeekD,  // C := the Double at A + B
+  PeekS,  // C := the String at A + B
+  PeekO,  // C := the Object at A + B
+  PokeI,  // the word at address C + B := A
+  PokeB,
+  PokeF,
+  PokeD,
+  PokeS,
+  PokeO,
+  AddI,  // C := A + B; I: 32 bits, wrapping; D: Doubles
+  AddD,
+  SubI,
+  SubD,
+  MulI,
+  MulD,
+  DivI,  // truncated
+  DivD,
+  Mod,   // with the sign of A
+  NegI,  // C := -A
+  NegD,
+  EQd,  // C := A = B as a Boolean
+  EQi,
+  NEd,
+  NEi,
+  LTd,
+  LTi,
+  LEd,
+  LEi,
+  ItoD,   // C := A converted
+  DtoI,   // rounded to the nearest, halves to the even
+  Label,  // A: the number of a place to jump to, or the link name of a function that begins here
+  Jump,   // to label C
+  IfEQd,  // to label C if A = B
+  IfEQi,
+  IfNEd,
+  IfNEi,
+  IfLTd,
+  IfLTi,
+  IfLEd,
+  IfLEi,
+  PutP,      // A is the next argument of the coming call
+  GetP,      // C receives a parameter
+  Intrn,     // C := run-time routine number A
+  Call,      // C := the function with link name A
+  CallInd,   // C := the function at address A
+  FuncAddr,  // C := the address of the function with link name A
+  Symbl,     // A: the number of the scope whose variables form the frame
+  SetMe,     // A: the object whose fields follow, from byte B on
+  Retrn,     // the end of a function
+  Rval,      // A is the function's result
+  Catch,  // exceptions from the calls since the last Catch go on here, with the object in A; normal
+          // flow jumps to label C
+  Stop,   // the end of the main program
+};
+
+// A variable, or a constant. Without either, it is the empty operand, which fills the places that
+// an opcode doesn't use.
+class IROperand {
+ public:
+  IROperand() = default;
+  // The type is the one under which this instruction uses the variable.
+  IROperand(SmartRef<Symbol> symbol, TypeDescriptor type);
+  static IROperand FromConstant(const ConstValue& value, const TypeDescriptor& type);
+
+  bool IsConstant() const { return !mSymbol.IsValid(); }
+  bool IsEmpty() const { return IsConstant() && mType.Is(TypeKind::kNone); }
+  const SmartRef<Symbol>& GetSymbol() const { return mSymbol; }
+  const ConstValue& GetValue() const { return mValue; }
+  const TypeDescriptor& GetType() const { return mType; }
+  void SetType(const TypeDescriptor& type) { mType = type; }
+
+  // The same variable, or constants of one type and value. Text constants are told apart by their
+  // exact bytes.
+  friend bool operator==(const IROperand& a, const IROperand& b);
+
+ private:
+  SmartRef<Symbol> mSymbol;
+  ConstValue mValue;
+  TypeDescriptor mType;
+};
+
+IROperand IntegerOperand(std::int32_t value);
+
+// Whose function a link name means. Names of the two sides never replace each other.
+enum class Callee : std::uint8_t { kProgram, kLibrary };
+
+// A function by its link name, for Label, Call and FuncAddr.
+IROperand NameOperand(const ScriptString& linkName, Callee callee = Callee::kProgram);
+// Of such an operand.
+Callee GetCallee(const IROperand& nameOperand);
+
+extern const IROperand EmptyOperand;
+extern const IROperand OperandZero;  // Integers
+extern const IROperand OperandOne;
+extern const IROperand OperandFalse;  // Booleans
+extern const IROperand OperandTrue;
+
+struct IRInstruction {
+  IROpcode opcode = IROpcode::NoOp;
+  IROperand a;
+  IROperand b;
+  IROperand c;
+  std::int32_t line = 0;  // line ends that had been read when it was made
+};
+
+using IRCode = SimpleVector<IRInstruction>;
+
+// Whether this is the code of a function, not of the main program.
+bool IsFunctionBlock(const IRCode& code);

@@ -1,0 +1,123 @@
+#include "ir/source_context.h"
+
+#include <limits>
+
+#include "script_base/check.h"
+
+namespace {
+
+std::int32_t currentLine;
+bool hasReportedError;
+std::uint32_t temporaryCount;
+
+void PatchMarkedJumps(IRCode& code, std::int32_t marker, const IROperand& label) {
+  for (IRInstruction& instruction : code) {
+    if (instruction.opcode == IROpcode::Jump && instruction.c.GetValue().GetInteger() == marker) {
+      instruction.c = label;
+    }
+  }
+}
+
+}  // namespace
+
+SrcContext* CurrentContext;
+
+SrcContext::SrcContext() : currentScope(MakeRef<Scope>(ScopeKind::kGlobal, "", nullptr)) {
+  scopes.Append(currentScope);
+}
+
+SrcContext::~SrcContext() {
+  if (CurrentContext == this) CurrentContext = nullptr;
+}
+
+void BeginParse(SrcContext& context) {
+  CurrentContext = &context;
+  hasReportedError = false;
+}
+
+std::int32_t CurrentLine() {
+  return currentLine;
+}
+
+void SetCurrentLine(std::int32_t line) {
+  currentLine = line;
+}
+
+void ReportParserError(std::uint8_t number) {
+  if (Check(CurrentContext, "grammar.tab")) {
+    CurrentContext->errors.Append({number, CurrentLine()});
+  }
+}
+
+void ReportCompileError(std::uint8_t number) {
+  ReportParserError(number);
+  hasReportedError = true;
+}
+
+bool HasReportedError() {
+  return hasReportedError;
+}
+
+void DeclareVariable(const SemRef& name) {
+  const SmartRef<Symbol> symbol =
+      CurrentContext->currentScope->Declare(name->ToString(), name->GetType());
+  if (name->IsIdentifier()) static_cast<SemIdentifier&>(*name).SetSymbol(symbol);
+}
+
+SemRef DeclareUnique(const SemRef& name) {
+  const Scope* where = nullptr;
+  CurrentContext->currentScope->Lookup(name->ToString().View(), &where);
+  if (where == CurrentContext->currentScope.Get()) {
+    ReportCompileError(kErrorDeclaredTwice);
+  } else {
+    DeclareVariable(name);
+  }
+  return name;
+}
+
+SemRef LookupIdentifier(const SemRef& name) {
+  const SmartRef<Symbol> symbol = CurrentContext->currentScope->Lookup(name->ToString().View());
+  return symbol ? MakeRef<SemSymbol>(symbol) : SemRef();
+}
+
+SemRef NewTemporary(const TypeDescriptor& type, const char* base, Ownership ownership) {
+  ScriptString name = base;
+  name.Append("[#");
+  name.Append(IntegerToString(static_cast<std::int32_t>(temporaryCount++)).View());
+  name.Append("]");
+  return MakeRef<SemSymbol>(CurrentContext->currentScope->DeclareHidden(name, type, ownership));
+}
+
+std::int32_t OpenScope(ScopeKind kind, const ScriptString& name) {
+  SrcContext& context = *CurrentContext;
+  context.currentScope = MakeRef<Scope>(kind, name, context.currentScope);
+  context.scopes.Append(context.currentScope);
+  if (kind == ScopeKind::kFunction) {
+    context.currentScope->exceptionSlot =
+        context.currentScope->DeclareHidden("exception", TypeKind::kObject, Ownership::kBorrowed);
+  }
+  return context.scopes.Count() - 1;
+}
+
+void CloseScope() {
+  if (Check(CurrentContext->currentScope->GetParent().IsValid(), "SymbolUtilities")) {
+    CurrentContext->currentScope = CurrentContext->currentScope->GetParent();
+  }
+}
+
+IROperand NewLabel() {
+  return IntegerOperand(CurrentContext->nextLabel++);
+}
+
+void PatchExitJumps(IRCode& code, const IROperand& label) {
+  PatchMarkedJumps(code, kExitMarker, label);
+}
+
+void PatchReturnJumps(IRCode& code, const IROperand& label) {
+  PatchMarkedJumps(code, kReturnMarker, label);
+}
+
+std::int32_t TruncateToInteger(double value) {
+  const bool fits = value > -2147483649.0 && value < 2147483648.0;
+  return fits ? static_cast<std::int32_t>(value) : std::numeric_limits<std::int32_t>::min();
+}

@@ -1,0 +1,71 @@
+// What translators build their code from. Each appends to `code`, and the code of the values that
+// it is given first. The values that come back have no code of their own any more, only an operand.
+//
+// Texts and objects are counted. An owned variable holds a reference; whoever fills it again
+// releases that first, and the end of its scope releases the last one. What is read from a place
+// that somebody else keeps is borrowed, and only until code may run that can change that place:
+// from then on it needs a reference of its own.
+#pragma once
+
+#include "ir/source_context.h"
+
+// Values and places.
+
+// The value as the type wants it. Error 2 or 20 if it can't be.
+SemRef ConvertValue(const SemRef& value, const TypeDescriptor& target, SemCode& code);
+// The kind in which two values are computed or compared; none if they don't go together.
+TypeDescriptor CommonOperandType(const TypeDescriptor& a, const TypeDescriptor& b);
+bool IsVariantType(const TypeDescriptor& type);
+// Converts the value and puts it into a variable, or where a ByRef leads. What the place held is
+// released last, and nothing is stored after that.
+void AssignValue(const SemRef& destination, const SemRef& source, SemCode& code);
+// Releases what an owned temporary still holds, before it is filled again. Nothing for other kinds
+// and for borrowed ones.
+void EmitReleaseValue(const SemRef& value, SemCode& code);
+// Releases all that the variables of the scope hold, but those that are borrowed.
+SemRef FinalizeScope(const SmartRef<Scope>& scope, const SemRef& excluded = {});
+
+// Arrays. `array` is a variable, or an array that was read out of an object which the code holds.
+
+// The element's address, typed ByRef; the object itself where the array names the class of its
+// elements.
+SemRef TranslateArrayElement(const SemRef& array, const SemRef& indexes, SemCode& code);
+void AssignArrayElement(const SemRef& array, const SemRef& indexes, const SemRef& value,
+                        SemCode& code);
+void TranslateArrayDeclaration(const SemRef& name, const SimpleVector<SemRef>& bounds,
+                               const SemRef& type, SemCode& code);
+void EmitArrayDisposal(const SemRef& array, SemCode& code);
+bool IsArrayMethodName(const ScriptString& name);
+SemRef TranslateArrayMethod(const SemRef& array, const ScriptString& name, const SemRef& arguments,
+                            SemCode& code);
+
+// Calls. The first argument is the receiver, for methods and events.
+
+// The function that the arguments fit best. Error 24 if several do; an empty handle if none does.
+FunctionRef MatchSignature(const FunctionList& candidates, const SemRef& arguments);
+// The result's temporary; an empty handle for a Sub.
+SemRef EmitCall(const FunctionRef& function, const SemRef& arguments, SemCode& code);
+// The same, never through the method table: what Super calls.
+SemRef EmitStaticCall(const FunctionRef& function, const SemRef& arguments, SemCode& code);
+SemRef TranslateCast(const ClassRef& target, const SemRef& arguments, SemCode& code);
+
+// Objects and classes.
+
+// The class's table, from its lookup function.
+SemRef CallClassLookup(const ScriptString& className, SemCode& code);
+// Whether the code being translated may use a member that this class declares.
+bool IsMemberAccessible(const ClassRef& owner, Visibility visibility);
+// The field's address, typed ByRef, after the object was found not to be nil.
+SemRef TranslateFieldAccess(const SemRef& object, const SmartRef<VariableInfo>& field,
+                            SemCode& code);
+// Whether one function can stand in for the other: the same parameters by kind, and for arrays and
+// ByRef ones by element kind, dimensions and class, too; a result of the same kind and, for
+// objects, of the original's class or a subclass. The model knows the classes.
+bool ParameterKindsMatch(const FunctionInfo& original, const FunctionInfo& replacement,
+                         bool skipFirst, const ModuleInfo& model);
+
+// Exceptions.
+
+// The clean-up of a function, run also when an exception passes through it, which then goes on to
+// the caller.
+SemRef TranslateDefaultHandler(const SemRef& cleanUp);
