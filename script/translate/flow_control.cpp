@@ -38,32 +38,36 @@ bool IsIntegerKind(TypeKind kind) {
 }
 
 // Leaves a For loop when its counter has passed the end value.
-void EmitEndTest(const SemRef& counter, bool isDownward, const SemRef& end, const IROperand& label,
+void EmitEndTest(const SemRef& counter, bool isDownward, SemRef end, const IROperand& label,
                  SemCode& code) {
-  const SemRef& less = isDownward ? counter : end;
-  const SemRef& greater = isDownward ? end : counter;
   if (AreBoth(counter, end, IsIntegerKind)) {
-    code.Append(end);
-    code.Emit(IROpcode::IfLTi, less->GetOperand(), greater->GetOperand(), label);
+    const IROperand value = counter->GetOperand();
+    const IROperand limit = end->GetOperand();
+    code.Append(std::move(end));
+    code.Emit(IROpcode::IfLTi, isDownward ? value : limit, isDownward ? limit : value, label);
     return;
   }
-  const SemRef hasPassed = TranslateBinaryOperator(less, BinaryOperator::kLess, greater);
+  SemRef hasPassed = isDownward
+                         ? TranslateBinaryOperator(counter, BinaryOperator::kLess, std::move(end))
+                         : TranslateBinaryOperator(std::move(end), BinaryOperator::kLess, counter);
   if (!Check(hasPassed.IsValid(), "FlowControlStructures")) return;
-  code.Append(hasPassed);
-  code.Emit(IROpcode::IfEQi, hasPassed->GetOperand(), OperandTrue, label);
+  const IROperand result = hasPassed->GetOperand();
+  code.Append(std::move(hasPassed));
+  code.Emit(IROpcode::IfEQi, result, OperandTrue, label);
 }
 
-void EmitStep(const SemRef& counter, bool isDownward, const SemRef& step, SemCode& code) {
+void EmitStep(const SemRef& counter, bool isDownward, SemRef step, SemCode& code) {
   const bool areIntegers = AreBoth(counter, step, IsIntegerKind);
   if (areIntegers || AreBoth(counter, step, IsFloatingKind)) {
     const IROpcode opcode = areIntegers ? (isDownward ? IROpcode::SubI : IROpcode::AddI)
                                         : (isDownward ? IROpcode::SubD : IROpcode::AddD);
-    code.Append(step);
-    code.Emit(opcode, counter->GetOperand(), step->GetOperand(), counter->GetOperand());
+    const IROperand value = step->GetOperand();
+    code.Append(std::move(step));
+    code.Emit(opcode, counter->GetOperand(), value, counter->GetOperand());
     return;
   }
   const BinaryOperator operation = isDownward ? BinaryOperator::kSubtract : BinaryOperator::kAdd;
-  AssignValue(counter, TranslateBinaryOperator(counter, operation, step), code);
+  AssignValue(counter, TranslateBinaryOperator(counter, operation, std::move(step)), code);
 }
 
 }  // namespace
@@ -73,8 +77,8 @@ void EmitStep(const SemRef& counter, bool isDownward, const SemRef& step, SemCod
 //                         Jump END
 // ElseIf ... / Else       Label NEXT; clauses, each with a jump to END; other statements
 // End If                  Label END
-SemRef TranslateIf(const SemRef& condition, const SemRef& thenStatements,
-                   const SemRef& elseIfClauses, const SemRef& elseStatements) {
+SemRef TranslateIf(const SemRef& condition, SemRef thenStatements, SemRef elseIfClauses,
+                   SemRef elseStatements) {
   const auto code = MakeRef<SemCode>();
   const bool hasMore = elseIfClauses || elseStatements;
   const IROperand end = NewLabel();
@@ -82,18 +86,16 @@ SemRef TranslateIf(const SemRef& condition, const SemRef& thenStatements,
 
   const IROperand isTrue = EmitCondition(condition, *code);
   code->Emit(IROpcode::IfEQi, isTrue, OperandFalse, next);
-  code->Append(thenStatements);
+  code->Append(std::move(thenStatements));
   if (hasMore) {
     EmitJump(*code, end);
     code->Emit(IROpcode::Label, next);
   }
-  for (const SemRef& clause : Elements(elseIfClauses)) {
-    if (SemCode* const clauseCode = clause ? clause->AsCode() : nullptr) {
-      PatchExitJumps(clauseCode->GetInstructions(), end);
-      code->Append(clause);
-    }
+  if (SemCode* const clauses = elseIfClauses ? elseIfClauses->AsCode() : nullptr) {
+    PatchExitJumps(clauses->GetInstructions(), end);
+    code->Append(std::move(elseIfClauses));
   }
-  code->Append(elseStatements);
+  code->Append(std::move(elseStatements));
   code->Emit(IROpcode::Label, end);
   return code;
 }
@@ -101,12 +103,12 @@ SemRef TranslateIf(const SemRef& condition, const SemRef& thenStatements,
 // ElseIf condition Then    condition; not true: NEXT
 //   ...                    statements; leave the If statement
 //                          Label NEXT
-SemRef TranslateElseIf(const SemRef& condition, const SemRef& statements) {
+SemRef TranslateElseIf(const SemRef& condition, SemRef statements) {
   const auto code = MakeRef<SemCode>();
   const IROperand isTrue = EmitCondition(condition, *code);
   const IROperand next = NewLabel();
   code->Emit(IROpcode::IfEQi, isTrue, OperandFalse, next);
-  code->Append(statements);
+  code->Append(std::move(statements));
   code->Append(TranslateExit());
   code->Emit(IROpcode::Label, next);
   return code;
@@ -121,7 +123,7 @@ SemRef TranslateExit() {
 // Do Until topCondition         Label TOP; condition; true: END
 //   ...                         statements; yield
 // Loop Until bottomCondition    condition; not true: TOP; Label END
-SemRef TranslateDoLoop(const SemRef& topCondition, const SemRef& statements,
+SemRef TranslateDoLoop(const SemRef& topCondition, SemRef statements,
                        const SemRef& bottomCondition) {
   const auto code = MakeRef<SemCode>();
   const IROperand top = NewLabel();
@@ -132,7 +134,7 @@ SemRef TranslateDoLoop(const SemRef& topCondition, const SemRef& statements,
     const IROperand isTrue = EmitCondition(topCondition, *code);
     code->Emit(IROpcode::IfEQi, isTrue, OperandTrue, end);
   }
-  code->Append(statements);
+  code->Append(std::move(statements));
   EmitYield(*code);
   if (bottomCondition) {
     const IROperand isTrue = EmitCondition(bottomCondition, *code);
@@ -146,7 +148,7 @@ SemRef TranslateDoLoop(const SemRef& topCondition, const SemRef& statements,
 // While condition    Label TOP; condition; not true: END
 //   ...              statements; yield
 // Wend               Jump TOP; Label END
-SemRef TranslateWhile(const SemRef& condition, const SemRef& statements) {
+SemRef TranslateWhile(const SemRef& condition, SemRef statements) {
   const auto code = MakeRef<SemCode>();
   const IROperand top = NewLabel();
   const IROperand end = NewLabel();
@@ -154,7 +156,7 @@ SemRef TranslateWhile(const SemRef& condition, const SemRef& statements) {
   code->Emit(IROpcode::Label, top);
   const IROperand isTrue = EmitCondition(condition, *code);
   code->Emit(IROpcode::IfEQi, isTrue, OperandFalse, end);
-  code->Append(statements);
+  code->Append(std::move(statements));
   EmitYield(*code);
   EmitJump(*code, top);
   return EndLoop(code, end);
@@ -166,8 +168,8 @@ SemRef TranslateWhile(const SemRef& condition, const SemRef& statements) {
 //
 // End and step are computed again in each pass. The keyword alone gives the direction, not the sign
 // of the step.
-SemRef TranslateFor(const SemRef& counter, const SemRef& start, bool isDownward, const SemRef& end,
-                    const SemRef& step, const SemRef& statements) {
+SemRef TranslateFor(const SemRef& counter, const SemRef& start, bool isDownward, SemRef end,
+                    SemRef step, SemRef statements) {
   const auto code = MakeRef<SemCode>();
   const SemRef variable = LookupIdentifier(counter);
   if (!variable) {
@@ -179,10 +181,11 @@ SemRef TranslateFor(const SemRef& counter, const SemRef& start, bool isDownward,
 
   AssignValue(variable, start, *code);
   code->Emit(IROpcode::Label, topLabel);
-  EmitEndTest(variable, isDownward, end, endLabel, *code);
-  code->Append(statements);
+  EmitEndTest(variable, isDownward, std::move(end), endLabel, *code);
+  code->Append(std::move(statements));
   EmitYield(*code);
-  EmitStep(variable, isDownward, step ? step : MakeRef<SemConstant>(OperandOne), *code);
+  if (!step) step = MakeRef<SemConstant>(OperandOne);
+  EmitStep(variable, isDownward, std::move(step), *code);
   EmitJump(*code, topLabel);
   return EndLoop(code, endLabel);
 }

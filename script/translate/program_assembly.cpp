@@ -38,6 +38,7 @@ void FinishProgram(const SemRef& declarations, const SemRef& statements) {
   const IROperand end = NewLabel();
   program.Emit(IROpcode::Label, end);
   PatchExitJumps(program.GetInstructions(), end);
+  FinishJumps(program.GetInstructions());
   program.Emit(IROpcode::Catch);
   for (const SmartRef<Scope>& scope : CurrentContext->scopes) {
     if (scope->GetKind() == ScopeKind::kGlobal) program.Append(FinalizeScope(scope));
