@@ -59,8 +59,15 @@ bool HasReportedError() {
 }
 
 void DeclareVariable(const SemRef& name) {
+  Scope& scope = *CurrentContext->currentScope;
+  // The class model has laid out the fields, for others use them, too.
+  const ClassRef& owner = CurrentContext->currentClass;
+  const SmartRef<VariableInfo> field = scope.GetKind() == ScopeKind::kClass && owner
+                                           ? owner->FindField(name->ToString().View())
+                                           : SmartRef<VariableInfo>();
   const SmartRef<Symbol> symbol =
-      CurrentContext->currentScope->Declare(name->ToString(), name->GetType());
+      field ? scope.DeclareAt(name->ToString(), name->GetType(), field->offset)
+            : scope.Declare(name->ToString(), name->GetType());
   if (name->IsIdentifier()) static_cast<SemIdentifier&>(*name).SetSymbol(symbol);
 }
 

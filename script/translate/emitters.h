@@ -79,6 +79,13 @@ SemRef TranslateFieldAccess(const SemRef& object, const SmartRef<VariableInfo>& 
 bool ParameterKindsMatch(const FunctionInfo& original, const FunctionInfo& replacement,
                          bool skipFirst, const ModuleInfo& model);
 
+// Procedures.
+
+// What is left to do for Exit and GoTo when all statements of a procedure are there: an Exit
+// outside everything that takes one does nothing; a GoTo without its label is error 11, a label
+// that stands twice error 22.
+void FinishJumps(IRCode& statements);
+
 // Exceptions.
 
 // The clean-up of a function, run also when an exception passes through it, which then goes on to

@@ -55,22 +55,22 @@ SemRef TranslateMemberAssignment(const SemRef& object, const SemRef& member, con
                                  const SemRef& value);
 SemRef TranslateRedim(const SemRef& name, const SemRef& bounds);
 
-// Statements.
+// Statements. They take the code of their parts over: whoever passes the last handle spares a copy
+// of all that stands inside.
 SemRef TranslateDebugPrint(const SemRef& value);
-SemRef TranslateIf(const SemRef& condition, const SemRef& thenStatements,
-                   const SemRef& elseIfClauses, const SemRef& elseStatements);
-SemRef TranslateElseIf(const SemRef& condition, const SemRef& statements);
-SemRef TranslateDoLoop(const SemRef& topCondition, const SemRef& statements,
+SemRef TranslateIf(const SemRef& condition, SemRef thenStatements, SemRef elseIfClauses,
+                   SemRef elseStatements);
+SemRef TranslateElseIf(const SemRef& condition, SemRef statements);
+SemRef TranslateDoLoop(const SemRef& topCondition, SemRef statements,
                        const SemRef& bottomCondition);
-SemRef TranslateWhile(const SemRef& condition, const SemRef& statements);
-SemRef TranslateFor(const SemRef& counter, const SemRef& start, bool isDownward, const SemRef& end,
-                    const SemRef& step, const SemRef& statements);
-SemRef TranslateForEach(const SemRef& variable, const SemRef& array, const SemRef& statements);
+SemRef TranslateWhile(const SemRef& condition, SemRef statements);
+SemRef TranslateFor(const SemRef& counter, const SemRef& start, bool isDownward, SemRef end,
+                    SemRef step, SemRef statements);
+SemRef TranslateForEach(const SemRef& variable, const SemRef& array, SemRef statements);
 // The header puts its selector on the context's stack, the clauses use it, the end takes it off.
 SemRef TranslateSelectCase(const SemRef& selector);
-SemRef TranslateCaseClause(const SemRef& value, const SemRef& statements);
-SemRef TranslateEndSelect(const SemRef& header, const SemRef& clauses,
-                          const SemRef& elseStatements);
+SemRef TranslateCaseClause(SemRef value, SemRef statements);
+SemRef TranslateEndSelect(SemRef header, SemRef clauses, SemRef elseStatements);
 SemRef TranslateExit();
 SemRef TranslateGoTo(const SemRef& label);
 SemRef TranslateLabel(const SemRef& label);
