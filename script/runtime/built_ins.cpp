@@ -9,7 +9,9 @@
 #include "runtime/mathematics.h"
 #include "runtime/number_format.h"
 #include "runtime/objects.h"
+#include "runtime/program_support.h"
 #include "runtime/routine.h"
+#include "runtime/stack_limit.h"
 #include "runtime/strings.h"
 #include "runtime/text_encoding.h"
 #include "runtime/variants.h"
@@ -154,7 +156,7 @@ const BuiltInFunction kFunctions[] = {
     {nullptr, "", "RuntimeInsertArrayElement", RoutineOf<RuntimeInsertArrayElement>()},
     {nullptr, "", "RuntimeNilObject", RoutineOf<RuntimeNilObject>()},
     {nullptr, "", "RuntimeRaiseException", RoutineOf<RaiseException>()},
-    {nullptr, "", "RuntimeReraiseException", RoutineOf<RaiseException>()},
+    {nullptr, "", "RuntimeReraiseException", RoutineOf<ReraiseException>()},
     {nullptr, "", "VariantClassLookup", RoutineOf<Lookup<BuiltInClass::kVariant>>()},
     {nullptr, "", "RuntimeExceptionLookup", RoutineOf<Lookup<BuiltInClass::kRuntimeException>>()},
     {nullptr, "", "OutOfMemoryExceptionLookup",
@@ -198,4 +200,5 @@ void BuildRuntimeSymbols(StringMap& symbols) {
   for (const BuiltInFunction& function : kFunctions) {
     symbols.Add(function.linkName, reinterpret_cast<std::uintptr_t>(function.routine));
   }
+  AddProgramSupport(symbols);
 }
