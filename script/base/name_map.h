@@ -48,6 +48,10 @@ class NameMap {
   const Value* Find(std::string_view name) const { return const_cast<NameMap*>(this)->Find(name); }
 
   std::size_t Count() const { return mEntries.size(); }
+  void Clear() {
+    mIndex.clear();
+    mEntries.clear();
+  }
   auto begin() const { return mEntries.begin(); }
   auto end() const { return mEntries.end(); }
 

@@ -1,7 +1,5 @@
 #include "ir/source_context.h"
 
-#include <limits>
-
 #include "script_base/check.h"
 
 namespace {
@@ -59,8 +57,15 @@ bool HasReportedError() {
 }
 
 void DeclareVariable(const SemRef& name) {
+  Scope& scope = *CurrentContext->currentScope;
+  // The class model has laid out the fields, for others use them, too.
+  const ClassRef& owner = CurrentContext->currentClass;
+  const SmartRef<VariableInfo> field = scope.GetKind() == ScopeKind::kClass && owner
+                                           ? owner->FindField(name->ToString().View())
+                                           : SmartRef<VariableInfo>();
   const SmartRef<Symbol> symbol =
-      CurrentContext->currentScope->Declare(name->ToString(), name->GetType());
+      field ? scope.DeclareAt(name->ToString(), name->GetType(), field->offset)
+            : scope.Declare(name->ToString(), name->GetType());
   if (name->IsIdentifier()) static_cast<SemIdentifier&>(*name).SetSymbol(symbol);
 }
 
@@ -115,9 +120,4 @@ void PatchExitJumps(IRCode& code, const IROperand& label) {
 
 void PatchReturnJumps(IRCode& code, const IROperand& label) {
   PatchMarkedJumps(code, kReturnMarker, label);
-}
-
-std::int32_t TruncateToInteger(double value) {
-  const bool fits = value > -2147483649.0 && value < 2147483648.0;
-  return fits ? static_cast<std::int32_t>(value) : std::numeric_limits<std::int32_t>::min();
 }

@@ -53,6 +53,12 @@ enum : std::uint8_t {
   kErrorNoSuperclass = 42,
 };
 
+// A place that GoTo statements lead to.
+struct NamedLabel {
+  std::int32_t number = 0;
+  std::int32_t placeCount = 0;  // how many lines define it; should be one
+};
+
 class SrcContext {
  public:
   SrcContext();
@@ -73,6 +79,7 @@ class SrcContext {
 
   // The number of the next label; labels of GoTo statements have numbers from here as well.
   std::int32_t nextLabel = 1;
+  NameMap<NamedLabel> namedLabels;  // of the procedure being translated
 };
 
 // Set from BeginParse until that context ends.
@@ -117,6 +124,3 @@ inline constexpr std::int32_t kExitMarker = -1;
 inline constexpr std::int32_t kReturnMarker = -2;
 void PatchExitJumps(IRCode& code, const IROperand& label);
 void PatchReturnJumps(IRCode& code, const IROperand& label);
-
-// Toward zero; what doesn't fit becomes the smallest Integer, as the processor has it.
-std::int32_t TruncateToInteger(double value);

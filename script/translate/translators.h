@@ -16,7 +16,8 @@ SemRef DeclareArrayVariable(const SemRef& name, const SemRef& type);    // gives
 SemRef TypeKeywordValue(std::int32_t token);       // a value that carries the type of the keyword
 SemRef ResolveClassType(const SemRef& className);  // the name, typed as an object of that class
 
-// Expressions.
+// Expressions. Whoever passes the last handle of an operand spares the copy of its code, which
+// counts where a long chain of them is translated piece by piece.
 enum class BinaryOperator : std::uint8_t {
   kAdd,
   kSubtract,
@@ -32,14 +33,14 @@ enum class BinaryOperator : std::uint8_t {
   kGreaterOrEqual,
 };
 SemRef TranslateBinaryOperator(SemRef left, BinaryOperator operation, SemRef right);
-SemRef TranslateAnd(const SemRef& left, const SemRef& right);
-SemRef TranslateOr(const SemRef& left, const SemRef& right);
-SemRef TranslateNot(const SemRef& value);
-SemRef TranslateNegate(const SemRef& value);
+SemRef TranslateAnd(SemRef left, SemRef right);
+SemRef TranslateOr(SemRef left, SemRef right);
+SemRef TranslateNot(SemRef value);
+SemRef TranslateNegate(SemRef value);
 SemRef TranslateStringLiteral(const SemRef& literal);
 // A variable, constant, call or cast; `valueUsed` is false for a call that stands as a statement.
 SemRef TranslateIdentifier(const SemRef& name, const SemRef& arguments, bool valueUsed);
-SemRef TranslateMemberCall(const SemRef& object, const SemRef& member, const SemRef& arguments,
+SemRef TranslateMemberCall(SemRef object, const SemRef& member, const SemRef& arguments,
                            bool valueUsed);
 SemRef TranslateArrayElement(const SemRef& array, const SemRef& indexes);
 SemRef TranslateNew(const SemRef& classType, const SemRef& arguments);
@@ -55,22 +56,22 @@ SemRef TranslateMemberAssignment(const SemRef& object, const SemRef& member, con
                                  const SemRef& value);
 SemRef TranslateRedim(const SemRef& name, const SemRef& bounds);
 
-// Statements.
+// Statements. They take the code of their parts over: whoever passes the last handle spares a copy
+// of all that stands inside.
 SemRef TranslateDebugPrint(const SemRef& value);
-SemRef TranslateIf(const SemRef& condition, const SemRef& thenStatements,
-                   const SemRef& elseIfClauses, const SemRef& elseStatements);
-SemRef TranslateElseIf(const SemRef& condition, const SemRef& statements);
-SemRef TranslateDoLoop(const SemRef& topCondition, const SemRef& statements,
+SemRef TranslateIf(const SemRef& condition, SemRef thenStatements, SemRef elseIfClauses,
+                   SemRef elseStatements);
+SemRef TranslateElseIf(const SemRef& condition, SemRef statements);
+SemRef TranslateDoLoop(const SemRef& topCondition, SemRef statements,
                        const SemRef& bottomCondition);
-SemRef TranslateWhile(const SemRef& condition, const SemRef& statements);
-SemRef TranslateFor(const SemRef& counter, const SemRef& start, bool isDownward, const SemRef& end,
-                    const SemRef& step, const SemRef& statements);
-SemRef TranslateForEach(const SemRef& variable, const SemRef& array, const SemRef& statements);
+SemRef TranslateWhile(const SemRef& condition, SemRef statements);
+SemRef TranslateFor(const SemRef& counter, const SemRef& start, bool isDownward, SemRef end,
+                    SemRef step, SemRef statements);
+SemRef TranslateForEach(const SemRef& variable, const SemRef& array, SemRef statements);
 // The header puts its selector on the context's stack, the clauses use it, the end takes it off.
 SemRef TranslateSelectCase(const SemRef& selector);
-SemRef TranslateCaseClause(const SemRef& value, const SemRef& statements);
-SemRef TranslateEndSelect(const SemRef& header, const SemRef& clauses,
-                          const SemRef& elseStatements);
+SemRef TranslateCaseClause(SemRef value, SemRef statements);
+SemRef TranslateEndSelect(SemRef header, SemRef clauses, SemRef elseStatements);
 SemRef TranslateExit();
 SemRef TranslateGoTo(const SemRef& label);
 SemRef TranslateLabel(const SemRef& label);
@@ -85,10 +86,10 @@ void MarkByRefParameter(const SemRef& parameter);
 SemRef TranslateHandlesClause(const SemRef& member, const SemRef& event);
 void DeclareCatchVariable(const SemRef& name,
                           const SemRef& type);  // before the clause's statements
-SemRef TranslateCatch(const SemRef& statements, const SemRef& name, const SemRef& type);
+SemRef TranslateCatch(SemRef statements, const SemRef& name, const SemRef& type);
 SemRef TranslateFunctionEnd(const SemRef& name, const SemRef& scopeNumber, const SemRef& parameters,
                             const SemRef& handlesClause, const SemRef& localDeclarations,
-                            const SemRef& statements, const SemRef& catchClauses);
+                            SemRef statements, SemRef catchClauses);
 
 // Classes, interfaces and modules.
 void TranslateClassHeader(const SemRef& className);
