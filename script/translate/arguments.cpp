@@ -17,20 +17,6 @@ bool ParameterCounts::TakesArgument(const ParameterInfo& parameter, std::int32_t
   return mPlain + mOptionalSeen++ < argumentCount;
 }
 
-bool IsSameType(const TypeDescriptor& a, const TypeDescriptor& b) {
-  if (a.kind != b.kind) return false;
-  switch (a.kind) {
-    case TypeKind::kObject:
-      return EqualNames(a.className.View(), b.className.View());
-    case TypeKind::kArray:
-      return a.dimensionCount == b.dimensionCount && a.elementKind == b.elementKind;
-    case TypeKind::kByRef:
-      return a.elementKind == b.elementKind;
-    default:
-      return true;
-  }
-}
-
 namespace {
 
 // The value of a parameter that gets no argument.

@@ -60,6 +60,3 @@ class ParameterCounts {
   std::int32_t mOptional = 0;
   std::int32_t mOptionalSeen = 0;
 };
-
-// The same type: class names of objects count, those of arrays' elements don't.
-bool IsSameType(const TypeDescriptor& a, const TypeDescriptor& b);

@@ -13,6 +13,7 @@ SemRef TakeArgument(const SemRef& argument, SemCode& code);
 // Whether code of the program may run while these are computed: a procedure, or the destructor of
 // an object that is released on the way. Then nothing that is only borrowed is sure to live on.
 bool MayRunProgram(const SemRef& values);
+bool MayRunProgram(const IRInstruction& instruction);
 
 // A reference of its own to an object that others could let go of before it is used. Given back by
 // EmitReleaseValue right after the last use.
