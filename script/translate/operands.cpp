@@ -22,8 +22,6 @@ SemRef TakeArgument(const SemRef& argument, SemCode& code) {
   return TakeOperand(std::move(taken), code);
 }
 
-namespace {
-
 bool MayRunProgram(const IRInstruction& instruction) {
   switch (instruction.opcode) {
     case IROpcode::Call:
@@ -35,6 +33,7 @@ bool MayRunProgram(const IRInstruction& instruction) {
         case RuntimeRoutine::RuntimeUnlockObject:
         case RuntimeRoutine::RuntimeLockUnlockObjects:
         case RuntimeRoutine::RuntimeNewObject:
+        case RuntimeRoutine::RuntimeDisposeArray:
           return true;
         default:
           return false;
@@ -43,8 +42,6 @@ bool MayRunProgram(const IRInstruction& instruction) {
       return false;
   }
 }
-
-}  // namespace
 
 bool MayRunProgram(const SemRef& values) {
   const std::span<const SemRef> elements = Elements(values);
