@@ -93,6 +93,9 @@ struct RuntimeArray {
 };
 static_assert(sizeof(RuntimeArray) == 16 && offsetof(RuntimeArray, elements) == 12);
 
+// What an array's elements are, for whoever frees the array: it gives back their references.
+enum class ArrayContent : std::int32_t { kPlain, kStrings, kObjects };
+
 // The one field of a Variant, an object of the built-in class of that name. Words that a type
 // doesn't use are 0.
 struct VariantRecord {

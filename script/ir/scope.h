@@ -42,6 +42,8 @@ class Symbol : public Counted {
   std::int32_t GetOffset() const { return mOffset; }
   ScopeKind GetStorageClass() const { return mStorageClass; }
   bool IsBorrowed() const { return mOwnership == Ownership::kBorrowed; }
+  // Made by NewTemporary, and owned. No name in a source ends so.
+  bool IsOwnedTemporary() const { return !IsBorrowed() && mName.View().ends_with(']'); }
 
  private:
   ScriptString mName;

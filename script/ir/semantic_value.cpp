@@ -4,6 +4,7 @@
 
 #include "ir/source_context.h"
 #include "script_base/check.h"
+#include "script_base/integers.h"
 
 void SemConstant::SetType(const TypeDescriptor& type) {
   if (type.Is(TypeKind::kInteger) && IsFloatingKind(mType.kind)) {

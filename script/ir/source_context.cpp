@@ -1,7 +1,5 @@
 #include "ir/source_context.h"
 
-#include <limits>
-
 #include "script_base/check.h"
 
 namespace {
@@ -122,9 +120,4 @@ void PatchExitJumps(IRCode& code, const IROperand& label) {
 
 void PatchReturnJumps(IRCode& code, const IROperand& label) {
   PatchMarkedJumps(code, kReturnMarker, label);
-}
-
-std::int32_t TruncateToInteger(double value) {
-  const bool fits = value > -2147483649.0 && value < 2147483648.0;
-  return fits ? static_cast<std::int32_t>(value) : std::numeric_limits<std::int32_t>::min();
 }

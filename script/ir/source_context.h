@@ -124,6 +124,3 @@ inline constexpr std::int32_t kExitMarker = -1;
 inline constexpr std::int32_t kReturnMarker = -2;
 void PatchExitJumps(IRCode& code, const IROperand& label);
 void PatchReturnJumps(IRCode& code, const IROperand& label);
-
-// Toward zero; what doesn't fit becomes the smallest Integer, as the processor has it.
-std::int32_t TruncateToInteger(double value);

@@ -1,24 +1,39 @@
 // What translators build their code from. Each appends to `code`, and the code of the values that
 // it is given first. The values that come back have no code of their own any more, only an operand.
 //
-// Texts and objects are counted. An owned variable holds a reference; whoever fills it again
-// releases that first, and the end of its scope releases the last one. What is read from a place
-// that somebody else keeps is borrowed, and only until code may run that can change that place:
-// from then on it needs a reference of its own.
+// Texts and objects are counted. Who owns a reference:
+// - A variable, field, element or temporary that is owned holds one reference, or 0. Whoever makes
+//   a temporary says so; a borrowed one holds none.
+// - What ConvertValue gives is a constant, a variable or an owned temporary, and so stays valid
+//   whatever runs before it is used. A variable is read only then.
+// - Routines and functions borrow their arguments and give a reference with their result. So
+//   whoever has an owned temporary filled by a call releases it first, with EmitReleaseValue: the
+//   code may run again. Routine 14, a cast, gives none.
+// - Releasing an object may run a destructor, which may change any variable, field and element that
+//   it can reach, and raise. So a place is emptied or filled before what it held is released, and
+//   an address found before a release or a call is found again after it.
+// - What is read from a place through its address is borrowed until code may run that can change
+//   that place. KeepReference gives it a reference of its own.
 #pragma once
 
 #include "ir/source_context.h"
 
 // Values and places.
 
-// The value as the type wants it. Error 2 or 20 if it can't be.
-SemRef ConvertValue(const SemRef& value, const TypeDescriptor& target, SemCode& code);
+// The value as the type wants it. Error 2 or 20 if it can't be. Never an empty handle.
+SemRef ConvertValue(SemRef value, const TypeDescriptor& target, SemCode& code);
+// The same type, letter case aside. The class of an array's elements and of what a ByRef leads to
+// count for nothing.
+bool IsSameType(const TypeDescriptor& a, const TypeDescriptor& b);
 // The kind in which two values are computed or compared; none if they don't go together.
 TypeDescriptor CommonOperandType(const TypeDescriptor& a, const TypeDescriptor& b);
 bool IsVariantType(const TypeDescriptor& type);
 // Converts the value and puts it into a variable, or where a ByRef leads. What the place held is
-// released last, and nothing is stored after that.
-void AssignValue(const SemRef& destination, const SemRef& source, SemCode& code);
+// released last, and nothing is stored after that. A temporary that comes with the code that fills
+// it hands over its reference, and is 0 afterwards.
+void AssignValue(const SemRef& destination, SemRef source, SemCode& code);
+// An owned temporary with a reference of its own to the text or object in the operand.
+SemRef KeepReference(const IROperand& borrowed, SemCode& code);
 // Releases what an owned temporary still holds, before it is filled again. Nothing for other kinds
 // and for borrowed ones.
 void EmitReleaseValue(const SemRef& value, SemCode& code);

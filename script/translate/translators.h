@@ -16,7 +16,8 @@ SemRef DeclareArrayVariable(const SemRef& name, const SemRef& type);    // gives
 SemRef TypeKeywordValue(std::int32_t token);       // a value that carries the type of the keyword
 SemRef ResolveClassType(const SemRef& className);  // the name, typed as an object of that class
 
-// Expressions.
+// Expressions. Whoever passes the last handle of an operand spares the copy of its code, which
+// counts where a long chain of them is translated piece by piece.
 enum class BinaryOperator : std::uint8_t {
   kAdd,
   kSubtract,
@@ -32,14 +33,14 @@ enum class BinaryOperator : std::uint8_t {
   kGreaterOrEqual,
 };
 SemRef TranslateBinaryOperator(SemRef left, BinaryOperator operation, SemRef right);
-SemRef TranslateAnd(const SemRef& left, const SemRef& right);
-SemRef TranslateOr(const SemRef& left, const SemRef& right);
-SemRef TranslateNot(const SemRef& value);
-SemRef TranslateNegate(const SemRef& value);
+SemRef TranslateAnd(SemRef left, SemRef right);
+SemRef TranslateOr(SemRef left, SemRef right);
+SemRef TranslateNot(SemRef value);
+SemRef TranslateNegate(SemRef value);
 SemRef TranslateStringLiteral(const SemRef& literal);
 // A variable, constant, call or cast; `valueUsed` is false for a call that stands as a statement.
 SemRef TranslateIdentifier(const SemRef& name, const SemRef& arguments, bool valueUsed);
-SemRef TranslateMemberCall(const SemRef& object, const SemRef& member, const SemRef& arguments,
+SemRef TranslateMemberCall(SemRef object, const SemRef& member, const SemRef& arguments,
                            bool valueUsed);
 SemRef TranslateArrayElement(const SemRef& array, const SemRef& indexes);
 SemRef TranslateNew(const SemRef& classType, const SemRef& arguments);

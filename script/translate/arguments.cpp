@@ -1,0 +1,121 @@
+#include "translate/arguments.h"
+
+#include <algorithm>
+
+#include "translate/emitters.h"
+#include "translate/translators.h"
+
+ParameterCounts::ParameterCounts(const FunctionInfo& function) {
+  for (const SmartRef<ParameterInfo>& parameter : function.GetParameters()) {
+    if (parameter->mode == ParameterMode::kPlain) mPlain++;
+    if (parameter->mode == ParameterMode::kOptional) mOptional++;
+  }
+}
+
+bool ParameterCounts::TakesArgument(const ParameterInfo& parameter, std::int32_t argumentCount) {
+  if (parameter.mode != ParameterMode::kOptional) return parameter.mode == ParameterMode::kPlain;
+  return mPlain + mOptionalSeen++ < argumentCount;
+}
+
+bool IsSameType(const TypeDescriptor& a, const TypeDescriptor& b) {
+  if (a.kind != b.kind) return false;
+  switch (a.kind) {
+    case TypeKind::kObject:
+      return EqualNames(a.className.View(), b.className.View());
+    case TypeKind::kArray:
+      return a.dimensionCount == b.dimensionCount && a.elementKind == b.elementKind;
+    case TypeKind::kByRef:
+      return a.elementKind == b.elementKind;
+    default:
+      return true;
+  }
+}
+
+namespace {
+
+// The value of a parameter that gets no argument.
+SemRef ValueOfParameter(const ParameterInfo& parameter, SemCode& code) {
+  const SemRef value = MakeRef<SemConstant>(parameter.GetValue(), parameter.GetType());
+  if (!parameter.GetType().Is(TypeKind::kString)) return value;
+  return TakeOperand(TranslateStringLiteral(value), code);
+}
+
+}  // namespace
+
+ArgumentPasser::ArgumentPasser(const FunctionInfo& function, std::span<const SemRef> arguments,
+                               bool hasReceiver, SemCode& code)
+    : mCode(code) {
+  const std::int32_t given = static_cast<std::int32_t>(arguments.size()) + hasReceiver;
+  ParameterCounts counts(function);
+  if (given < counts.Least()) ReportCompileError(kErrorTooFewArguments);
+  if (given > counts.Most()) ReportCompileError(kErrorTooManyArguments);
+
+  std::size_t next = 0;
+  for (const SmartRef<ParameterInfo>& parameter : function.GetParameters()) {
+    const bool takes = counts.TakesArgument(*parameter, given);
+    if (hasReceiver && parameter == function.GetParameters()[0]) continue;
+    SemRef argument;
+    if (takes) {
+      argument = next < arguments.size() ? arguments[next++] : MakeRef<SemConstant>(OperandZero);
+    }
+    // Making a Variant, or reading an object out of one, releases what the last call left there.
+    const bool mayRun =
+        argument && (::MayRunProgram(argument) ||
+                     IsVariantType(parameter->GetType()) != IsVariantType(argument->GetType()));
+    mPassed.Append({parameter.Get(), argument, mayRun});
+  }
+}
+
+bool ArgumentPasser::MayRunProgram() const {
+  return std::any_of(mPassed.begin(), mPassed.end(),
+                     [](const Passed& passed) { return passed.mayRunProgram; });
+}
+
+void ArgumentPasser::Convert(const SemRef& receiver) {
+  if (receiver) mValues.Append(receiver);
+  std::int32_t last = mPassed.Count() - 1;  // that may run the program
+  while (last >= 0 && !mPassed[last].mayRunProgram) last--;
+  for (std::int32_t i = 0; i < mPassed.Count(); i++) {
+    const Passed& passed = mPassed[i];
+    SemRef value = passed.argument ? ConvertArgument(passed.argument, passed.parameter->GetType())
+                                   : ValueOfParameter(*passed.parameter, mCode);
+    if (i < last && IsBorrowedObject(value)) value = Hold(value);
+    mValues.Append(std::move(value));
+  }
+}
+
+void ArgumentPasser::Put() {
+  for (const SemRef& value : mValues) mCode.Emit(IROpcode::PutP, value->GetOperand());
+}
+
+void ArgumentPasser::Release() {
+  for (const SemRef& held : mHeld) EmitReleaseValue(held, mCode);
+}
+
+SemRef ArgumentPasser::Hold(const SemRef& object) {
+  mHeld.Append(HoldObject(object, mCode));
+  return mHeld.Top();
+}
+
+SemRef ArgumentPasser::ConvertArgument(const SemRef& argument, const TypeDescriptor& type) {
+  if (type.Is(TypeKind::kByRef)) return ConvertByRefArgument(argument, type);
+  return ConvertValue(TakeArgument(argument, mCode), type, mCode);
+}
+
+// The address of a variable, or the one that a ByRef parameter has.
+SemRef ArgumentPasser::ConvertByRefArgument(const SemRef& argument, const TypeDescriptor& type) {
+  if (!argument->IsSymbol() || IsSelfOrMe(argument)) {
+    ReportCompileError(kErrorNotAVariable);
+    return argument;
+  }
+  const TypeDescriptor variable = argument->GetType();
+  // What the function reads there must be of the parameter's class, and so must what it stores.
+  if (!IsSameType(variable.ValueType(), type.ElementType())) {
+    ReportCompileError(kErrorTypeMismatch);
+    return argument;
+  }
+  if (variable.Is(TypeKind::kByRef)) return argument;
+  const SemRef address = NewTemporary(type, "address");
+  mCode.Emit(IROpcode::Ref, argument->GetOperand(), EmptyOperand, address->GetOperand());
+  return address;
+}

@@ -1,0 +1,151 @@
+// Calls of functions, methods and context members, and events raised.
+#include "script_base/program_layout.h"
+#include "translate/arguments.h"
+#include "translate/emitters.h"
+
+namespace {
+
+IROperand NameOfFunction(const FunctionInfo& function) {
+  return NameOperand(function.GetName(), function.isBuiltIn ? Callee::kLibrary : Callee::kProgram);
+}
+
+// Total(a, b)
+//
+//   PutP a; PutP b; Call Total%ii -> result
+void EmitDirectCall(const FunctionInfo& function, std::span<const SemRef> arguments,
+                    const IROperand& result, SemCode& code) {
+  ArgumentPasser passer(function, arguments, false, code);
+  passer.Convert();
+  passer.Put();
+  code.Emit(IROpcode::Call, NameOfFunction(function), EmptyOperand, result);
+  passer.Release();
+}
+
+// A member of the context object, at a fixed address.
+void EmitHostCall(const FunctionInfo& function, std::span<const SemRef> arguments,
+                  const IROperand& result, SemCode& code) {
+  ArgumentPasser passer(function, arguments, false, code);
+  passer.Convert();
+  passer.Put();
+  code.Emit(IROpcode::CallInd, IntegerOperand(static_cast<std::int32_t>(function.slot)),
+            EmptyOperand, result);
+  passer.Release();
+}
+
+// The receiver of a method call, as it stays whatever the arguments do to the variable that it came
+// from.
+SemRef KeepReceiver(const SemRef& receiver, bool isVariable, ArgumentPasser& passer) {
+  const bool mayGo = isVariable ? !IsSelfOrMe(receiver) : IsBorrowedObject(receiver);
+  return mayGo && passer.MayRunProgram() ? passer.Hold(receiver) : receiver;
+}
+
+// shape.Draw(x)
+//
+//   the object behind a ByRef, and a nil test
+//   for a variable whose type is an interface: PeekO shape -> object
+//   x
+//   PeekI shape + 4 -> methods; PeekI methods + 8 * slot -> method
+//   PutP object; PutP x; Call* method
+void EmitVirtualCall(const FunctionInfo& method, std::span<const SemRef> arguments,
+                     const IROperand& result, SemCode& code) {
+  if (!Check(!arguments.empty(), "FunctionCalls")) return;
+  ArgumentPasser passer(method, arguments.subspan(1), true, code);
+  const SemRef receiver = KeepReceiver(ReadObject(TakeArgument(arguments[0], code), code),
+                                       arguments[0]->IsSymbol(), passer);
+  EmitNilTest(receiver, code);
+
+  SemRef object = receiver;
+  const ClassRef receiverClass = ClassOfValue(receiver);
+  if (receiverClass && receiverClass->isInterface) {
+    object = NewTemporary(TypeKind::kObject, "object", Ownership::kBorrowed);
+    code.Emit(IROpcode::PeekO, receiver->GetOperand(), EmptyOperand, object->GetOperand());
+  }
+  passer.Convert(object);
+
+  const IROperand methods = NewTemporary(TypeKind::kClassReference, "methods")->GetOperand();
+  const IROperand address = NewTemporary(TypeKind::kInteger, "method")->GetOperand();
+  code.Emit(IROpcode::PeekI, receiver->GetOperand(),
+            IntegerOperand(offsetof(RuntimeObject, methods)), methods);
+  code.Emit(IROpcode::PeekI, methods, IntegerOperand(sizeof(RuntimeMethod) * method.slot), address);
+  passer.Put();
+  code.Emit(IROpcode::CallInd, address, EmptyOperand, result);
+  passer.Release();
+}
+
+// Changed(x), where Changed is an event of the class. Its handler, if there is one, gets the object
+// that raises the event first.
+//
+//   PeekI self + 8 -> events; PeekI events + 12 * number -> handler; IfEQi handler, 0 -> done
+//   x, and the handler again, which may be gone
+//   PutP self; PutP x; Call* handler
+//   done:
+void EmitEventRaise(const FunctionInfo& event, std::span<const SemRef> arguments,
+                    const IROperand& result, SemCode& code) {
+  if (!Check(!arguments.empty(), "FunctionCalls")) return;
+  ArgumentPasser passer(event, arguments.subspan(1), true, code);
+  const SemRef object = TakeArgument(arguments[0], code);
+  const IROperand events = NewTemporary(TypeKind::kInteger, "events")->GetOperand();
+  const IROperand handler = NewTemporary(TypeKind::kInteger, "handler")->GetOperand();
+  const IROperand done = NewLabel();
+  const IROperand place = IntegerOperand(sizeof(RuntimeEventEntry) * event.slot);
+  code.Emit(IROpcode::PeekI, object->GetOperand(), IntegerOperand(offsetof(RuntimeObject, events)),
+            events);
+  code.Emit(IROpcode::PeekI, events, place, handler);
+  code.Emit(IROpcode::IfEQi, handler, OperandZero, done);
+  passer.Convert(object);
+  if (passer.MayRunProgram()) {
+    code.Emit(IROpcode::PeekI, events, place, handler);
+    code.Emit(IROpcode::IfEQi, handler, OperandZero, done);
+  }
+  passer.Put();
+  code.Emit(IROpcode::CallInd, handler, EmptyOperand, result);
+  code.Emit(IROpcode::Label, done);
+  passer.Release();
+}
+
+// The temporary of the result is released before the arguments are computed: they were never told
+// of what it held.
+SemRef NewResult(const FunctionInfo& function, SemCode& code) {
+  if (function.GetType().Is(TypeKind::kNone)) return {};
+  ScriptString name = function.GetScriptName();
+  name.Append("Result");
+  const SemRef result = NewTemporary(function.GetType(), name.CStr());
+  EmitReleaseValue(result, code);
+  return result;
+}
+
+IROperand OperandOf(const SemRef& result) {
+  return result ? result->GetOperand() : EmptyOperand;
+}
+
+}  // namespace
+
+SemRef EmitCall(const FunctionRef& function, const SemRef& arguments, SemCode& code) {
+  if (!Check(function.IsValid(), "FunctionCalls")) return {};
+  const SemRef result = NewResult(*function, code);
+  const std::span<const SemRef> values = Elements(arguments);
+  switch (function->callKind) {
+    case CallKind::kDirect:
+      EmitDirectCall(*function, values, OperandOf(result), code);
+      break;
+    case CallKind::kVirtual:
+      EmitVirtualCall(*function, values, OperandOf(result), code);
+      break;
+    case CallKind::kEvent:
+      EmitEventRaise(*function, values, OperandOf(result), code);
+      break;
+    case CallKind::kHost:
+      EmitHostCall(*function, values, OperandOf(result), code);
+      break;
+  }
+  return result;
+}
+
+SemRef EmitStaticCall(const FunctionRef& function, const SemRef& arguments, SemCode& code) {
+  const bool isMethod = function && (function->callKind == CallKind::kDirect ||
+                                     function->callKind == CallKind::kVirtual);
+  if (!Check(isMethod, "FunctionCalls")) return {};
+  const SemRef result = NewResult(*function, code);
+  EmitDirectCall(*function, Elements(arguments), OperandOf(result), code);
+  return result;
+}

@@ -1,0 +1,102 @@
+#include "translate/operands.h"
+
+#include <algorithm>
+
+#include "translate/emitters.h"
+
+SemRef TakeOperand(SemRef value, SemCode& code) {
+  if (!value) return MakeRef<SemCode>();
+  const SemCode* const own = value->AsCode();
+  if (!own) return value;
+  SemRef result = own->GetResult();
+  code.Append(std::move(value));
+  return result ? result : MakeRef<SemCode>();
+}
+
+SemRef TakeArgument(const SemRef& argument, SemCode& code) {
+  SemCode* const own = argument->AsCode();
+  if (!own) return argument;
+  SemRef taken = MakeRef<SemCode>(own->GetResult());
+  taken->AsCode()->GetInstructions() = std::move(own->GetInstructions());
+  own->GetInstructions().Clear();
+  return TakeOperand(std::move(taken), code);
+}
+
+namespace {
+
+bool MayRunProgram(const IRInstruction& instruction) {
+  switch (instruction.opcode) {
+    case IROpcode::Call:
+      return GetCallee(instruction.a) == Callee::kProgram;
+    case IROpcode::CallInd:
+      return true;
+    case IROpcode::Intrn:
+      switch (static_cast<RuntimeRoutine>(instruction.a.GetValue().GetInteger())) {
+        case RuntimeRoutine::RuntimeUnlockObject:
+        case RuntimeRoutine::RuntimeLockUnlockObjects:
+        case RuntimeRoutine::RuntimeNewObject:
+          return true;
+        default:
+          return false;
+      }
+    default:
+      return false;
+  }
+}
+
+}  // namespace
+
+bool MayRunProgram(const SemRef& values) {
+  const std::span<const SemRef> elements = Elements(values);
+  return std::any_of(elements.begin(), elements.end(), [](const SemRef& value) {
+    const SemCode* const code = value ? value->AsCode() : nullptr;
+    if (!code) return false;
+    const IRCode& instructions = code->GetInstructions();
+    return std::any_of(instructions.begin(), instructions.end(),
+                       [](const IRInstruction& instruction) { return MayRunProgram(instruction); });
+  });
+}
+
+SemRef HoldObject(const SemRef& object, SemCode& code) {
+  const SemRef held = NewTemporary(object->GetType(), "held");
+  AssignValue(held, object, code);
+  return held;
+}
+
+SemRef ReadObject(const SemRef& object, SemCode& code) {
+  const TypeDescriptor type = object->GetType();
+  if (!type.Is(TypeKind::kByRef)) return object;
+  const SemRef read = NewTemporary(type.ElementType(), "object", Ownership::kBorrowed);
+  code.Emit(IROpcode::PeekO, object->GetOperand(), EmptyOperand, read->GetOperand());
+  return read;
+}
+
+void EmitNilTest(const SemRef& object, SemCode& code) {
+  const IROperand isThere = NewLabel();
+  code.Emit(IROpcode::IfNEi, object->GetOperand(), OperandZero, isThere);
+  code.CallRoutine(RuntimeRoutine::RuntimeNilObject);
+  code.Emit(IROpcode::Label, isThere);
+}
+
+ClassRef ClassOfValue(const SemRef& value) {
+  const TypeDescriptor type = value->GetType().ValueType();
+  if (!type.Is(TypeKind::kObject)) return {};
+  return CurrentContext->programModule->FindClass(type.className.View());
+}
+
+bool IsBorrowedObject(const SemRef& value) {
+  const IROperand operand = value->GetOperand();
+  return value->GetType().Is(TypeKind::kObject) && operand.GetSymbol() &&
+         operand.GetSymbol()->IsBorrowed();
+}
+
+SemRef SelfValue() {
+  return LookupIdentifier(MakeRef<SemIdentifier>("self"));
+}
+
+bool IsSelfOrMe(const SemRef& value) {
+  const auto isSame = [&](const SemRef& object) {
+    return object && object->GetOperand() == value->GetOperand();
+  };
+  return isSame(SelfValue()) || isSame(LookupIdentifier(MakeRef<SemIdentifier>("me")));
+}

@@ -1,0 +1,110 @@
+#include <algorithm>
+
+#include "script_base/check.h"
+#include "translate/emitters.h"
+#include "translate/value_opcodes.h"
+
+namespace {
+
+RuntimeRoutine LockRoutine(TypeKind kind) {
+  return kind == TypeKind::kString ? RuntimeRoutine::RuntimeLockString
+                                   : RuntimeRoutine::RuntimeLockObject;
+}
+
+RuntimeRoutine UnlockRoutine(TypeKind kind) {
+  return kind == TypeKind::kString ? RuntimeRoutine::RuntimeUnlockString
+                                   : RuntimeRoutine::RuntimeUnlockObject;
+}
+
+// Puts the value where the destination lies or leads to.
+void EmitStore(const IROperand& value, const SemRef& destination, SemCode& code) {
+  const TypeDescriptor type = destination->GetType();
+  const IROpcode opcode =
+      type.Is(TypeKind::kByRef) ? PokeOpcode(type.elementKind) : IROpcode::Store;
+  code.Emit(opcode, value, EmptyOperand, destination->GetOperand());
+}
+
+//   x = f()          previous := x; x := value; value := 0; unlock previous
+//   x = y            lock y; previous := x; x := y; unlock previous
+void StoreCounted(const SemRef& destination, const IROperand& value, bool isHandedOver,
+                  SemCode& code) {
+  const TypeDescriptor place = destination->GetType();
+  const TypeKind kind = place.ValueKind();
+  const IROperand previous = NewTemporary(kind, "previous", Ownership::kBorrowed)->GetOperand();
+  if (!isHandedOver && !value.IsConstant()) code.CallRoutine(LockRoutine(kind), {value});
+  code.Emit(place.Is(TypeKind::kByRef) ? PeekOpcode(kind) : IROpcode::Store,
+            destination->GetOperand(), EmptyOperand, previous);
+  EmitStore(value, destination, code);
+  if (isHandedOver) code.Emit(IROpcode::Store, OperandZero, EmptyOperand, value);
+  code.CallRoutine(UnlockRoutine(kind), {previous});
+}
+
+bool IsOwnedTemporary(const IROperand& operand) {
+  return !operand.IsConstant() && operand.GetSymbol()->IsOwnedTemporary();
+}
+
+// What a variable holds when its scope ends. Nobody looks at the variables of a function any more;
+// destructors can still see those of the program and of an object.
+void FinalizeSymbol(const SmartRef<Symbol>& symbol, ScopeKind scopeKind, SemCode& code) {
+  const SemRef variable = MakeRef<SemSymbol>(symbol);
+  const TypeKind kind = symbol->GetType().kind;
+  if (kind == TypeKind::kArray) {
+    EmitArrayDisposal(variable, code);
+  } else if (IsCounted(kind) && scopeKind == ScopeKind::kFunction) {
+    code.CallRoutine(UnlockRoutine(kind), {variable->GetOperand()});
+  } else if (IsCounted(kind)) {
+    EmitReleaseValue(variable, code);
+  } else {
+    Check(kind != TypeKind::kNone, "Finalization");
+  }
+}
+
+}  // namespace
+
+void AssignValue(const SemRef& destination, SemRef source, SemCode& code) {
+  if (!Check(destination && source, "Assignments")) return;
+  const TypeDescriptor type = destination->GetType().ValueType();
+  const SemRef given = source->IsSymbol() ? source : SemRef();
+  const SemRef value = ConvertValue(std::move(source), type, code);
+  if (type.Is(TypeKind::kArray)) {
+    ReportCompileError(kErrorWholeArray);
+  } else if (!IsCounted(type.kind)) {
+    Check(!type.Is(TypeKind::kNone), "Assignments");
+    EmitStore(value->GetOperand(), destination, code);
+  } else {
+    const bool isHandedOver = value != given && IsOwnedTemporary(value->GetOperand());
+    StoreCounted(destination, value->GetOperand(), isHandedOver, code);
+  }
+}
+
+SemRef KeepReference(const IROperand& borrowed, SemCode& code) {
+  const SemRef kept = NewTemporary(borrowed.GetType(), "kept");
+  StoreCounted(kept, borrowed, false, code);
+  return kept;
+}
+
+void EmitReleaseValue(const SemRef& value, SemCode& code) {
+  const TypeKind kind = value->GetType().kind;
+  const IROperand operand = value->GetOperand();
+  if (!IsCounted(kind) || operand.IsConstant() || operand.GetSymbol()->IsBorrowed()) return;
+  const IROperand previous = NewTemporary(kind, "previous", Ownership::kBorrowed)->GetOperand();
+  code.Emit(IROpcode::Store, operand, EmptyOperand, previous);
+  code.Emit(IROpcode::Store, OperandZero, EmptyOperand, operand);
+  code.CallRoutine(UnlockRoutine(kind), {previous});
+}
+
+SemRef FinalizeScope(const SmartRef<Scope>& scope, const SemRef& excluded) {
+  auto code = MakeRef<SemCode>();
+  if (!scope) return code;
+  const std::span<const SemRef> kept = Elements(excluded);
+  // Releasing makes temporaries in its turn, which hold nothing at the end.
+  const std::int32_t count = scope->GetSymbols().Count();
+  for (std::int32_t i = 0; i < count; i++) {
+    const SmartRef<Symbol> symbol = scope->GetSymbols()[i];
+    const bool isKept = std::any_of(kept.begin(), kept.end(), [&](const SemRef& value) {
+      return value->GetOperand().GetSymbol() == symbol;
+    });
+    if (!symbol->IsBorrowed() && !isKept) FinalizeSymbol(symbol, scope->GetKind(), *code);
+  }
+  return code;
+}
