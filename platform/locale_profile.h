@@ -7,8 +7,8 @@
 
 namespace platform {
 
-// What the characters of a code page are. Where a byte is a lead byte, it forms one character with the
-// byte behind it; such characters have no case and aren't blank.
+// What the characters of a code page are. Where a byte is a lead byte, it forms one character with
+// the byte behind it; such characters have no case and aren't blank.
 struct CodePage {
   bool isDoubleByte = false;  // whether there are lead bytes
   std::array<bool, 256> isLeadByte{};

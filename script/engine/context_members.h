@@ -16,8 +16,8 @@ class ContextMembers {
   // The public members of the object's class.
   void Import(const HostObject* context);
 
-  // Declares the members to a compilation, bound to the object. Those whose types a script can't hand
-  // over are left out.
+  // Declares the members to a compilation, bound to the object. Those whose types a script can't
+  // hand over are left out.
   void Declare(const HostObject* context, ModuleInfo& module) const;
 
  private:

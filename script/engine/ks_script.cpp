@@ -78,8 +78,7 @@ class HostScriptEngine : public ScriptEngine {
   }
 
   void RuntimeError(std::uint8_t, std::int32_t line) override {
-    if (const auto handler =
-            FindHandler<void(HostObject*, std::int32_t, HostObject*)>(events[3])) {
+    if (const auto handler = FindHandler<void(HostObject*, std::int32_t, HostObject*)>(events[3])) {
       HostObject* const exception = PluginNewInstance("RuntimeException");
       handler(mOwner, line, exception);
       KeskUnlockObject(exception);
@@ -163,7 +162,8 @@ void SetSource(HostObject* instance, std::uint32_t, HostString* source) {
   Reset(instance);
   KeskLockString(source);
   KeskUnlockString(std::exchange(data.Source, source));
-  data.engine->SetSource({HostStringText(source), static_cast<std::size_t>(HostStringLength(source))});
+  data.engine->SetSource(
+      {HostStringText(source), static_cast<std::size_t>(HostStringLength(source))});
 }
 
 void SetContext(HostObject* instance, std::uint32_t, HostObject* context) {

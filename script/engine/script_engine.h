@@ -30,9 +30,9 @@ class ScriptEngine : public RuntimeServices {
   void Precompile();
   // From the beginning to the end, on the calling thread.
   void Run();
-  // Runs the program for a while on a thread of its own: from the beginning, or from where it was when
-  // the last slice ended. True if it has ended. From an event handler of the slice itself, nothing
-  // happens.
+  // Runs the program for a while on a thread of its own: from the beginning, or from where it was
+  // when the last slice ended. True if it has ended. From an event handler of the slice itself,
+  // nothing happens.
   bool PartialRun(std::uint32_t milliseconds, bool fromBeginning);
 
   // What happened; line counts the line ends before the place of the error.

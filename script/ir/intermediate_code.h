@@ -55,7 +55,9 @@ enum class IROpcode : std::uint8_t {
   LEi,
   ItoD,   // C := A converted
   DtoI,   // rounded to the nearest, halves to the even
-  Label,  // A: the number of a place to jump to, or the link name of a function that begins here
+  Label,  // A: the number of a place to jump to, or the link name of a function that begins here. B
+          // is OperandTrue for a function that the compiler makes itself, such as __Exit: it runs
+          // also when the stack is nearly used up, and in a program that is being discarded
   Jump,   // to label C
   IfEQd,  // to label C if A = B
   IfEQi,

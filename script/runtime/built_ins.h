@@ -1,5 +1,5 @@
-// All that the library offers to programs, in one table: the functions that scripts can call, and the
-// routines that only generated code does. To add a function, add its line.
+// All that the library offers to programs, in one table: the functions that scripts can call, and
+// the routines that only generated code does. To add a function, add its line.
 #pragma once
 
 #include <span>

@@ -1,5 +1,5 @@
-// A Color is a word with red in bits 16 to 23, green in bits 8 to 15 and blue in bits 0 to 7. In the
-// other colour models, components run from 0 to 1.
+// A Color is a word with red in bits 16 to 23, green in bits 8 to 15 and blue in bits 0 to 7. In
+// the other colour models, components run from 0 to 1.
 #pragma once
 
 #include <cstdint>

@@ -81,13 +81,14 @@ SectionTraits ReadTraits(std::string_view section) {
 class SectionWriter {
  public:
   SectionWriter(double value, std::string_view section)
-      : mSection(section), mTraits(ReadTraits(section)), mIsNegative(value < 0),
+      : mSection(section),
+        mTraits(ReadTraits(section)),
+        mIsNegative(value < 0),
         mIsPositive(value > 0) {
     value = std::fabs(value);
     if (mTraits.hasPercent) value *= 100;
     const std::int32_t places = mTraits.fractionPlaces;
-    mNumber = PrintNumber(value, !mTraits.hasExponent,
-                          mTraits.hasExponent ? places + 1 : places);
+    mNumber = PrintNumber(value, !mTraits.hasExponent, mTraits.hasExponent ? places + 1 : places);
     mExponent = std::min(mNumber.find('e'), mNumber.size());
     // Zeros that the pattern wants come back with its places.
     if (places > 0) {
@@ -147,9 +148,8 @@ class SectionWriter {
       return;
     }
     if (mHasExponent) return;
-    const std::int32_t position = mIsFraction
-                                      ? mWholeDigits + 1 + mPlace
-                                      : mWholeDigits - (mTraits.wholePlaces - mPlace);
+    const std::int32_t position =
+        mIsFraction ? mWholeDigits + 1 + mPlace : mWholeDigits - (mTraits.wholePlaces - mPlace);
     const bool hasDigit = position >= 0 && position < static_cast<std::int32_t>(mExponent);
     if (!hasDigit && !writesZero) return;
     if (!mIsFraction && mHasDigit) WriteGroupSeparator(position);

@@ -9,8 +9,8 @@ enum class Notation { kAutomatic, kExponent, kFixed };
 // The decimal point is a point.
 ScriptString NumberToText(double value, Notation notation, std::int32_t digits);
 
-// As the language's Format function has it. A pattern has one section for all numbers, two for those
-// from 0 up and below, or a third one for 0, with ";" between them. In a section
+// As the language's Format function has it. A pattern has one section for all numbers, two for
+// those from 0 up and below, or a third one for 0, with ";" between them. In a section
 //
 //   #  0       is a digit; where the number has none, 0 writes a zero and # nothing
 //   .          is the decimal separator

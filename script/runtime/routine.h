@@ -43,8 +43,7 @@ struct Adapter<function, Result (*)(Parameters...)> {
     if constexpr (std::is_void_v<Result>) {
       function(CrossingOf<Parameters>::FromProgram(words)...);
     } else {
-      return CrossingOf<Result>::ToProgram(
-          function(CrossingOf<Parameters>::FromProgram(words)...));
+      return CrossingOf<Result>::ToProgram(function(CrossingOf<Parameters>::FromProgram(words)...));
     }
   }
 };

@@ -8,9 +8,9 @@ namespace {
 
 ScriptString Digits(std::int32_t value, int base) {
   char digits[32];
-  const auto end = std::to_chars(std::begin(digits), std::end(digits),
-                                 static_cast<std::uint32_t>(value), base)
-                       .ptr;
+  const auto end =
+      std::to_chars(std::begin(digits), std::end(digits), static_cast<std::uint32_t>(value), base)
+          .ptr;
   std::transform(digits, end, digits, [](char c) {
     return static_cast<char>(StringUpperCaseTable[static_cast<std::uint8_t>(c)]);
   });

@@ -56,7 +56,10 @@ bool Matches(const platform::CodePage& page, const char* text, std::string_view 
     const auto a = static_cast<std::uint8_t>(text[i]);
     const auto b = static_cast<std::uint8_t>(find[i]);
     if (page.upperCase[a] != page.upperCase[b]) return false;
-    if (page.isLeadByte[a] && i + 1 < find.size() && text[++i] != find[i]) return false;
+    if (page.isLeadByte[a] && i + 1 < find.size()) {
+      i++;
+      if (text[i] != find[i]) return false;
+    }
   }
   return true;
 }
@@ -134,9 +137,9 @@ double ParseDigits(std::string_view text, std::uint32_t base) {
   std::uint32_t value = 0;
   for (const char c : text) {
     const char letter = platform::ToUpper(c);
-    const std::uint32_t digit = platform::IsDigit(c)                   ? c - '0'
+    const std::uint32_t digit = platform::IsDigit(c)             ? c - '0'
                                 : letter >= 'A' && letter <= 'F' ? letter - 'A' + 10
-                                                                       : base;
+                                                                 : base;
     if (digit < base) value = value * base + digit;
   }
   return static_cast<std::int32_t>(value);
@@ -174,15 +177,14 @@ ScriptString SystemEncoding::Right(const ScriptString& text, std::int32_t count)
                    text.Length());
 }
 
-ScriptString SystemEncoding::Mid(const ScriptString& text, std::int32_t start,
-                                 std::int32_t count) {
+ScriptString SystemEncoding::Mid(const ScriptString& text, std::int32_t start, std::int32_t count) {
   if (count <= 0) return {};
   const std::string_view bytes = text.View();
   const std::int64_t from = OffsetOf(bytes, start);
   const std::int64_t behind = std::int64_t{start} + count;
   // From the start on, so that a loop over a long text needn't count from its beginning twice.
-  const std::int64_t end = from < 0 ? OffsetOf(bytes, behind)
-                                    : from + OffsetOf(bytes.substr(from), behind - start + 1);
+  const std::int64_t end =
+      from < 0 ? OffsetOf(bytes, behind) : from + OffsetOf(bytes.substr(from), behind - start + 1);
   return ByteRange(text, from, end);
 }
 
@@ -200,8 +202,8 @@ std::int32_t SystemEncoding::InStr(std::int32_t start, const ScriptString& text,
   }
   const std::int64_t offset = FindOffset(text.View(), find.View(), OffsetOf(text.View(), start));
   if (offset == kNotFound) return 0;
-  return static_cast<std::int32_t>(
-      isDoubleByte ? CountCharacters(text.View().substr(0, offset)) + 1 : offset + 1);
+  return static_cast<std::int32_t>(isDoubleByte ? CountCharacters(text.View().substr(0, offset)) + 1
+                                                : offset + 1);
 }
 
 std::int32_t SystemEncoding::InStrFromStart(const ScriptString& text, const ScriptString& find) {

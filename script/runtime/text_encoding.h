@@ -1,9 +1,9 @@
-// What the text functions of the language do. There are two ways to count: SingleByteEncoding counts
-// bytes and serves the functions whose names end in B; SystemEncoding counts the characters of the
-// locale profile's code page, and its searches ignore case.
+// What the text functions of the language do. There are two ways to count: SingleByteEncoding
+// counts bytes and serves the functions whose names end in B; SystemEncoding counts the characters
+// of the locale profile's code page, and its searches ignore case.
 //
-// Positions count from 1; a search that finds nothing gives 0. What lies outside a text is left out.
-// A text that needs no change is given back as it is, sharing its record.
+// Positions count from 1; a search that finds nothing gives 0. What lies outside a text is left
+// out. A text that needs no change is given back as it is, sharing its record.
 #pragma once
 
 #include <cstdint>
