@@ -4,8 +4,10 @@
 #include <vector>
 
 #include "runtime/program_gate.h"
+#include "runtime/time_slices.h"
 
 void LinkedProgram::Run(RuntimeServices& services, TimeSlices* slices) {
+  if (slices) slices->Begin();
   const std::uint8_t* const code = mImage.code->Data();
   std::uint32_t* const data = mImage.data.get();
   const std::vector<std::uint32_t> outerData(data, data + mImage.dataSize / 4);

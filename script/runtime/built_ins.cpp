@@ -9,7 +9,6 @@
 #include "runtime/mathematics.h"
 #include "runtime/number_format.h"
 #include "runtime/objects.h"
-#include "runtime/program_support.h"
 #include "runtime/routine.h"
 #include "runtime/stack_limit.h"
 #include "runtime/strings.h"
@@ -200,5 +199,4 @@ void BuildRuntimeSymbols(StringMap& symbols) {
   for (const BuiltInFunction& function : kFunctions) {
     symbols.Add(function.linkName, reinterpret_cast<std::uintptr_t>(function.routine));
   }
-  AddProgramSupport(symbols);
 }
