@@ -54,12 +54,6 @@ bool MayRunProgram(const SemRef& values) {
   });
 }
 
-SemRef HoldObject(const SemRef& object, SemCode& code) {
-  const SemRef held = NewTemporary(object->GetType(), "held");
-  AssignValue(held, object, code);
-  return held;
-}
-
 SemRef ReadObject(const SemRef& object, SemCode& code) {
   const TypeDescriptor type = object->GetType();
   if (!type.Is(TypeKind::kByRef)) return object;
@@ -81,10 +75,14 @@ ClassRef ClassOfValue(const SemRef& value) {
   return CurrentContext->programModule->FindClass(type.className.View());
 }
 
-bool IsBorrowedObject(const SemRef& value) {
+bool IsOwnedTemporary(const SemRef& value) {
   const IROperand operand = value->GetOperand();
-  return value->GetType().Is(TypeKind::kObject) && operand.GetSymbol() &&
-         operand.GetSymbol()->IsBorrowed();
+  return !operand.IsConstant() && operand.GetSymbol()->IsOwnedTemporary();
+}
+
+void ReleaseArrayOwner(const SemRef& array, SemCode& code) {
+  const auto* const field = dynamic_cast<const FieldArray*>(array.Get());
+  if (field && field->GetOwner()) EmitReleaseValue(field->GetOwner(), code);
 }
 
 SemRef SelfValue() {
