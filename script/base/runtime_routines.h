@@ -57,6 +57,7 @@ enum class RuntimeRoutine : std::int32_t {
   TypeMismatchExceptionLookup = 49,
   OutOfBoundsExceptionLookup = 50,
   StackOverflowExceptionLookup = 51,
+  RuntimeMoveArrayElements = 52,
 };
 
 // The link names of these routines at their numbers. 0 and 48 are empty.

@@ -11,8 +11,6 @@ SemRef TakeOperand(const SemRef& value, SemCode& code) {
   return own && own->GetResult() ? own->GetResult() : MakeRef<SemCode>();
 }
 
-namespace {
-
 bool MayRunProgram(const IRInstruction& instruction) {
   switch (instruction.opcode) {
     case IROpcode::Call:
@@ -24,6 +22,7 @@ bool MayRunProgram(const IRInstruction& instruction) {
         case RuntimeRoutine::RuntimeUnlockObject:
         case RuntimeRoutine::RuntimeLockUnlockObjects:
         case RuntimeRoutine::RuntimeNewObject:
+        case RuntimeRoutine::RuntimeDisposeArray:
           return true;
         default:
           return false;
@@ -32,8 +31,6 @@ bool MayRunProgram(const IRInstruction& instruction) {
       return false;
   }
 }
-
-}  // namespace
 
 bool MayRunProgram(const SemRef& values) {
   const std::span<const SemRef> elements = Elements(values);

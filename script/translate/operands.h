@@ -10,6 +10,7 @@ SemRef TakeOperand(const SemRef& value, SemCode& code);
 // Whether code of the program may run while these are computed: a procedure, or the destructor of
 // an object that is released on the way. Then nothing that is only borrowed is sure to live on.
 bool MayRunProgram(const SemRef& values);
+bool MayRunProgram(const IRInstruction& instruction);
 
 // Reads the object behind a ByRef value, still borrowed. Other values are given back.
 SemRef ReadObject(const SemRef& object, SemCode& code);
