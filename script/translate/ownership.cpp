@@ -90,6 +90,18 @@ void AssignValue(const SemRef& destination, SemRef source, SemCode& code) {
   }
 }
 
+SemRef ComputeValue(SemRef source, const TypeDescriptor& type) {
+  auto computed = MakeRef<SemCode>();
+  computed->SetResult(ConvertValue(std::move(source), type, *computed));
+  return computed;
+}
+
+SemRef TakeComputedValue(SemRef computed, SemCode& code) {
+  SemRef result = computed->AsCode()->GetResult();
+  code.Append(std::move(computed));
+  return MakeRef<SemCode>(std::move(result));
+}
+
 SemRef KeepReference(const IROperand& borrowed, SemCode& code) {
   const SemRef kept = NewTemporary(borrowed.GetType(), "kept");
   StoreCounted(kept, borrowed, false, code);

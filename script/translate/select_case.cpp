@@ -10,7 +10,9 @@
 
 SemRef TranslateSelectCase(const SemRef& selector) {
   const auto code = MakeRef<SemCode>();
-  const SemRef kept = NewTemporary(selector->GetType().ValueType(), "Select Case temp");
+  const TypeDescriptor type = selector->GetType().ValueType();
+  if (type.Is(TypeKind::kNone)) ReportCompileError(kErrorTypeMismatch);
+  const SemRef kept = NewTemporary(type, "Select Case temp");
   AssignValue(kept, selector, *code);
   CurrentContext->selectStack.Append(kept);
   return code;
