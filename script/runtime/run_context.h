@@ -57,10 +57,11 @@ struct RunContext {
   RuntimeClass* builtInClasses[kBuiltInClassCount] = {};
   // Raised when there is no memory for any other exception, and to end a discarded program.
   RuntimeObject* spareException = nullptr;
+  bool isMakingException = false;  // then a failure raises none
 
-  const void* gate = nullptr;      // see program_gate.h
-  std::uint32_t lowestStack = 0;   // where the stack is really used up
-  TimeSlices* slices = nullptr;    // of a program that runs in slices
+  const void* gate = nullptr;     // see program_gate.h
+  std::uint32_t lowestStack = 0;  // where the stack is really used up
+  TimeSlices* slices = nullptr;   // of a program that runs in slices
 };
 
 extern RunContext CurrentRun;
