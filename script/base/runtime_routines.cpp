@@ -54,6 +54,7 @@ const SimpleVector<ScriptString>& RuntimeRoutineTable() {
       "TypeMismatchExceptionLookup",
       "OutOfBoundsExceptionLookup",
       "StackOverflowExceptionLookup",
+      "RuntimeMoveArrayElements",
   };
   return names;
 }

@@ -57,7 +57,16 @@ enum class RuntimeRoutine : std::int32_t {
   TypeMismatchExceptionLookup = 49,
   OutOfBoundsExceptionLookup = 50,
   StackOverflowExceptionLookup = 51,
+  RuntimeMoveArrayElements = 52,
 };
 
 // The link names of these routines at their numbers. 0 and 48 are empty.
 const SimpleVector<ScriptString>& RuntimeRoutineTable();
+
+// Routines that are called by link name, for texts on their way to and from members of the context
+// object. No name in a source can be like these.
+inline constexpr const char* kMakeHostText =
+    "%__MakeHostText";  // a host string, for a borrowed text
+inline constexpr const char* kReleaseHostText = "%__ReleaseHostText";
+// A text with a reference, for a host string, which is released.
+inline constexpr const char* kTakeHostText = "%__TakeHostText";

@@ -139,6 +139,7 @@ void Run(HostObject* instance) {
 void PartialRun(HostObject* instance, std::uint32_t microseconds) {
   const InstanceLock lock(instance);
   KsScriptData& data = DataOf(instance);
+  if (data.engine->IsRunning()) return;
   const bool fromBeginning = data.State == kIdle || data.State == kFinished;
   data.State = kRunning;
   if (data.engine->PartialRun(microseconds / 1000, fromBeginning)) Finish(data);

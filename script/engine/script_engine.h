@@ -9,7 +9,7 @@
 #include "runtime/runtime_services.h"
 
 struct CompiledProgram;
-class TimeSlicedRun;
+class SlicedRun;
 
 // Holds the source, the context object and the compiled program of one script, and runs it. A new
 // source or context discards the program, but one that is running goes on to its end, or to the end
@@ -30,9 +30,10 @@ class ScriptEngine : public RuntimeServices {
   void Precompile();
   // From the beginning to the end, on the calling thread.
   void Run();
+  // Whether the caller is an event handler of this engine's program.
+  bool IsRunning() const;
   // Runs the program for a while on a thread of its own: from the beginning, or from where it was
-  // when the last slice ended. True if it has ended. From an event handler of the slice itself,
-  // nothing happens.
+  // when the last slice ended. True if it has ended. Not from an event handler of the program.
   bool PartialRun(std::uint32_t milliseconds, bool fromBeginning);
 
   // What happened; line counts the line ends before the place of the error.
@@ -48,5 +49,6 @@ class ScriptEngine : public RuntimeServices {
   HostObject* mContext = nullptr;
   ContextMembers mContextMembers;
   std::shared_ptr<CompiledProgram> mProgram;
-  std::unique_ptr<TimeSlicedRun> mSlicedRun;
+  std::unique_ptr<SlicedRun> mSlicedRun;
+  int mRunCount = 0;  // of Run; events can nest them
 };

@@ -22,13 +22,12 @@ void SemCode::Emit(IROpcode opcode, const IROperand& a, const IROperand& b, cons
   mInstructions.Append({opcode, a, b, c, CurrentLine()});
 }
 
-void SemCode::Append(SemRef other) {
+void SemCode::Append(const SemRef& other) {
   SemCode* const code = other ? other->AsCode() : nullptr;
-  if (!code) return;
-  IRCode& added = code->mInstructions;
-  if (!other.IsOnlyOne()) {
-    for (std::int32_t i = 0, count = added.Count(); i < count; i++) mInstructions.Append(added[i]);
-  } else if (mInstructions.IsEmpty()) {
+  if (!code || code == this) return;
+  IRCode added = std::move(code->mInstructions);
+  code->mInstructions.Clear();
+  if (mInstructions.IsEmpty()) {
     mInstructions = std::move(added);
   } else {
     for (IRInstruction& instruction : added) mInstructions.Append(std::move(instruction));
@@ -84,7 +83,7 @@ SemRef CodeOrValueListAppend(SemRef a, SemRef b) {
   if (b->IsList()) {
     for (const SemRef& member : Elements(b)) code->Append(member);
   } else {
-    code->Append(std::move(b));
+    code->Append(b);
   }
   return a;
 }
@@ -92,6 +91,6 @@ SemRef CodeOrValueListAppend(SemRef a, SemRef b) {
 SemRef AppendValue(SemRef a, SemRef b) {
   if (!a) return b;
   if (!b) return a;
-  if (SemCode* const code = a->AsCode(); Check(code, "SemBase")) code->Append(std::move(b));
+  if (SemCode* const code = a->AsCode(); Check(code, "SemBase")) code->Append(b);
   return a;
 }

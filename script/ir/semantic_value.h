@@ -109,9 +109,9 @@ class SemCode : public SemBase {
   // A new instruction at the end, with the current source line.
   void Emit(IROpcode opcode, const IROperand& a = EmptyOperand, const IROperand& b = EmptyOperand,
             const IROperand& c = EmptyOperand);
-  // The instructions of another value, if it has any, before those that use its operand. Whoever
-  // passes the last handle of it spares the copy:  code.Append(std::move(value)).
-  void Append(SemRef other);
+  // Takes the instructions out of another value, if it has any; they go before those that use its
+  // operand. What is appended again has nothing left to run twice.
+  void Append(const SemRef& other);
 
   // Calls of routines, with their arguments:
   //   code.CallRoutine(RuntimeRoutine::RuntimeAddString, {left, right}, sum);

@@ -5,8 +5,11 @@
 
 #include <cstdint>
 
+#include "runtime/floating_point_modes.h"
 #include "runtime/runtime_services.h"
 #include "script_base/program_layout.h"
+
+class TimeSlices;
 
 // The built-in classes, whose tables a run makes when it first needs them.
 enum class BuiltInClass : std::uint8_t {
@@ -26,9 +29,38 @@ struct RunContext {
   std::uint32_t stackLimit = 0;
   // The stub frame through which the library was entered last; 0 when the run begins.
   void* notedFrame = nullptr;
+  // Not 0 once the program has been told to end. Then clauses take no exception, no function of the
+  // script begins, and nothing is reported.
+  std::uint32_t isDiscarded = 0;
+  FloatingPointModes hostModes = {};  // for calls of the host
+
   RuntimeServices* services = nullptr;
   RuntimeClass* classes = nullptr;  // all tables of the run, newest first
   RuntimeClass* builtInClasses[kBuiltInClassCount] = {};
+  // Raised when there is no memory for any other exception, and to end a discarded program.
+  RuntimeObject* spareException = nullptr;
+
+  const void* gate = nullptr;      // see program_gate.h
+  std::uint32_t lowestStack = 0;   // where the stack is really used up
+  TimeSlices* slices = nullptr;    // of a program that runs in slices
 };
 
 extern RunContext CurrentRun;
+
+// Makes CurrentRun the record of a new run on this thread until the scope ends. Such scopes nest:
+// an event handler may run another program, or the same one again.
+class RunScope {
+ public:
+  // The slices, if there are any, belong to this thread.
+  RunScope(RuntimeServices& services, const void* gate, TimeSlices* slices);
+  RunScope(const RunScope&) = delete;
+  RunScope& operator=(const RunScope&) = delete;
+  ~RunScope();
+
+ private:
+  RunContext mOther;
+  FloatingPointScope mModes;
+};
+
+// Exchanges the record of the run that leaves the processor for that of the run that gets it.
+void SwitchRun(RunContext& other);

@@ -17,20 +17,6 @@ bool ParameterCounts::TakesArgument(const ParameterInfo& parameter, std::int32_t
   return mPlain + mOptionalSeen++ < argumentCount;
 }
 
-bool IsSameType(const TypeDescriptor& a, const TypeDescriptor& b) {
-  if (a.kind != b.kind) return false;
-  switch (a.kind) {
-    case TypeKind::kObject:
-      return EqualNames(a.className.View(), b.className.View());
-    case TypeKind::kArray:
-      return a.dimensionCount == b.dimensionCount && a.elementKind == b.elementKind;
-    case TypeKind::kByRef:
-      return a.elementKind == b.elementKind;
-    default:
-      return true;
-  }
-}
-
 namespace {
 
 // The value of a parameter that gets no argument.
@@ -71,16 +57,22 @@ bool ArgumentPasser::MayRunProgram() const {
                      [](const Passed& passed) { return passed.mayRunProgram; });
 }
 
+SemRef ArgumentPasser::KeepReceiver(const SemRef& argument) {
+  const SemRef object = ReadObject(TakeArgument(argument, mCode), mCode);
+  if (IsOwnedTemporary(object)) {
+    if (!argument->IsSymbol()) mKept.Append(object);
+    return object;
+  }
+  if (!MayRunProgram() || IsSelfOrMe(object)) return object;
+  mKept.Append(KeepReference(object->GetOperand(), mCode));
+  return mKept.Top();
+}
+
 void ArgumentPasser::Convert(const SemRef& receiver) {
   if (receiver) mValues.Append(receiver);
-  std::int32_t last = mPassed.Count() - 1;  // that may run the program
-  while (last >= 0 && !mPassed[last].mayRunProgram) last--;
-  for (std::int32_t i = 0; i < mPassed.Count(); i++) {
-    const Passed& passed = mPassed[i];
-    SemRef value = passed.argument ? ConvertArgument(passed.argument, passed.parameter->GetType())
-                                   : ValueOfParameter(*passed.parameter, mCode);
-    if (i < last && IsBorrowedObject(value)) value = Hold(value);
-    mValues.Append(std::move(value));
+  for (const Passed& passed : mPassed) {
+    mValues.Append(passed.argument ? ConvertArgument(passed.argument, passed.parameter->GetType())
+                                   : ValueOfParameter(*passed.parameter, mCode));
   }
 }
 
@@ -88,18 +80,36 @@ void ArgumentPasser::Put() {
   for (const SemRef& value : mValues) mCode.Emit(IROpcode::PutP, value->GetOperand());
 }
 
-void ArgumentPasser::Release() {
-  for (const SemRef& held : mHeld) EmitReleaseValue(held, mCode);
+void ArgumentPasser::MakeHostTexts() {
+  for (SemRef& value : mValues) {
+    if (!value->GetType().Is(TypeKind::kString)) continue;
+    const SemRef text = NewTemporary(TypeKind::kInteger, "hosttext");
+    mCode.Emit(IROpcode::PutP, value->GetOperand());
+    mCode.Emit(IROpcode::Call, NameOperand(kMakeHostText, Callee::kLibrary), EmptyOperand,
+               text->GetOperand());
+    mHostTexts.Append(text);
+    value = text;
+  }
 }
 
-SemRef ArgumentPasser::Hold(const SemRef& object) {
-  mHeld.Append(HoldObject(object, mCode));
-  return mHeld.Top();
+void ArgumentPasser::Release() {
+  for (const SemRef& text : mHostTexts) {
+    mCode.Emit(IROpcode::PutP, text->GetOperand());
+    mCode.Emit(IROpcode::Call, NameOperand(kReleaseHostText, Callee::kLibrary));
+  }
+  for (const SemRef& kept : mKept) EmitReleaseValue(kept, mCode);
+  for (const SemRef& value : mValues) ReleaseArrayOwner(value, mCode);
 }
 
 SemRef ArgumentPasser::ConvertArgument(const SemRef& argument, const TypeDescriptor& type) {
   if (type.Is(TypeKind::kByRef)) return ConvertByRefArgument(argument, type);
-  return ConvertValue(TakeArgument(argument, mCode), type, mCode);
+  const SemRef value = ConvertValue(TakeArgument(argument, mCode), type, mCode);
+  // Nobody else has the temporary that came with the argument's own code or was made for it.
+  const bool isGiven = argument->IsSymbol() && value == argument;
+  if (!isGiven && value->GetType().Is(TypeKind::kObject) && IsOwnedTemporary(value)) {
+    mKept.Append(value);
+  }
+  return value;
 }
 
 // The address of a variable, or the one that a ByRef parameter has.

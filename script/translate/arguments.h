@@ -14,6 +14,10 @@ class ArgumentPasser {
   // Whether code of the program may run until all arguments are there.
   bool MayRunProgram() const;
 
+  // The object in the first argument of a method call, as it stays whatever the others do to the
+  // variable that it came from.
+  SemRef KeepReceiver(const SemRef& argument);
+
   // Computes one value for each parameter: the argument in the parameter's type, or the value that
   // goes with the parameter. The receiver is passed as it is.
   void Convert(const SemRef& receiver = {});
@@ -21,11 +25,11 @@ class ArgumentPasser {
   // Puts them for the call, which comes next.
   void Put();
 
-  // Behind the call: gives back what was held for its length.
-  void Release();
+  // Before Put, for a member of the context object: texts become strings of the host.
+  void MakeHostTexts();
 
-  // Keeps an object for the length of the call.
-  SemRef Hold(const SemRef& object);
+  // Behind the call: gives back the objects that were made or kept for it.
+  void Release();
 
  private:
   struct Passed {
@@ -40,7 +44,8 @@ class ArgumentPasser {
   SemCode& mCode;
   SimpleVector<Passed> mPassed;
   SimpleVector<SemRef> mValues;
-  SimpleVector<SemRef> mHeld;
+  SimpleVector<SemRef> mKept;
+  SimpleVector<SemRef> mHostTexts;
 };
 
 // How many arguments a function takes, and which of its parameters get one.
@@ -60,6 +65,3 @@ class ParameterCounts {
   std::int32_t mOptional = 0;
   std::int32_t mOptionalSeen = 0;
 };
-
-// The same type: class names of objects count, those of arrays' elements don't.
-bool IsSameType(const TypeDescriptor& a, const TypeDescriptor& b);

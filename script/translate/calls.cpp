@@ -21,22 +21,24 @@ void EmitDirectCall(const FunctionInfo& function, std::span<const SemRef> argume
   passer.Release();
 }
 
-// A member of the context object, at a fixed address.
+// A member of the context object, at a fixed address. Texts go there and come back as strings of
+// the host.
 void EmitHostCall(const FunctionInfo& function, std::span<const SemRef> arguments,
                   const IROperand& result, SemCode& code) {
   ArgumentPasser passer(function, arguments, false, code);
   passer.Convert();
+  passer.MakeHostTexts();
   passer.Put();
-  code.Emit(IROpcode::CallInd, IntegerOperand(static_cast<std::int32_t>(function.slot)),
-            EmptyOperand, result);
+  const IROperand address = IntegerOperand(static_cast<std::int32_t>(function.slot));
+  if (!function.GetType().Is(TypeKind::kString)) {
+    code.Emit(IROpcode::CallInd, address, EmptyOperand, result);
+  } else {
+    const IROperand text = NewTemporary(TypeKind::kInteger, "hosttext")->GetOperand();
+    code.Emit(IROpcode::CallInd, address, EmptyOperand, text);
+    code.Emit(IROpcode::PutP, text);
+    code.Emit(IROpcode::Call, NameOperand(kTakeHostText, Callee::kLibrary), EmptyOperand, result);
+  }
   passer.Release();
-}
-
-// The receiver of a method call, as it stays whatever the arguments do to the variable that it came
-// from.
-SemRef KeepReceiver(const SemRef& receiver, bool isVariable, ArgumentPasser& passer) {
-  const bool mayGo = isVariable ? !IsSelfOrMe(receiver) : IsBorrowedObject(receiver);
-  return mayGo && passer.MayRunProgram() ? passer.Hold(receiver) : receiver;
 }
 
 // shape.Draw(x)
@@ -50,8 +52,7 @@ void EmitVirtualCall(const FunctionInfo& method, std::span<const SemRef> argumen
                      const IROperand& result, SemCode& code) {
   if (!Check(!arguments.empty(), "FunctionCalls")) return;
   ArgumentPasser passer(method, arguments.subspan(1), true, code);
-  const SemRef receiver = KeepReceiver(ReadObject(TakeArgument(arguments[0], code), code),
-                                       arguments[0]->IsSymbol(), passer);
+  const SemRef receiver = passer.KeepReceiver(arguments[0]);
   EmitNilTest(receiver, code);
 
   SemRef object = receiver;

@@ -2,6 +2,7 @@
 
 #include "ir/link_names.h"
 #include "script_base/check.h"
+#include "script_base/integers.h"
 #include "script_base/program_layout.h"
 #include "translate/emitters.h"
 #include "translate/value_opcodes.h"

@@ -55,11 +55,12 @@ namespace {
 SemRef ReadArrayField(const SemRef& object, const SmartRef<VariableInfo>& field, bool isAtRisk,
                       SemCode& code) {
   SemRef owner = ReadObject(object, code);
-  if (isAtRisk && !IsSelfOrMe(owner)) owner = HoldObject(owner, code);
+  SemRef kept;
+  if (isAtRisk && !IsSelfOrMe(owner)) owner = kept = KeepReference(owner->GetOperand(), code);
   const SemRef address = TranslateFieldAccess(owner, field, code);
   const SemRef array = NewTemporary(field->GetType(), "array", Ownership::kBorrowed);
   code.Emit(IROpcode::PeekI, address->GetOperand(), EmptyOperand, array->GetOperand());
-  return array;
+  return MakeRef<FieldArray>(array, kept);
 }
 
 // object.field, or object.field(indexes)
@@ -72,8 +73,21 @@ SemRef TranslateField(SemRef object, const SmartRef<VariableInfo>& field, const 
     code.SetResult(indexes ? TranslateArrayElement(address, indexes, code) : address);
     return access;
   }
-  const SemRef array = ReadArrayField(object, field, !indexes || MayRunProgram(indexes), code);
-  code.SetResult(indexes ? TranslateArrayElement(array, indexes, code) : array);
+  const bool isAtRisk = !indexes || MayRunProgram(indexes);
+  const SemRef array = ReadArrayField(object, field, isAtRisk, code);
+  if (!indexes) {
+    code.SetResult(array);
+    return access;
+  }
+  SemRef element = TranslateArrayElement(array, indexes, code);
+  const TypeDescriptor type = element->GetType();
+  // Read at once, so that the array's object can go. Only a Boolean is used otherwise by its
+  // address.
+  if (isAtRisk && type.ValueKind() != TypeKind::kBoolean) {
+    element = ConvertValue(std::move(element), type.ValueType(), code);
+    ReleaseArrayOwner(array, code);
+  }
+  code.SetResult(element);
   return access;
 }
 
@@ -86,6 +100,7 @@ SemRef TranslateMethodOfArray(SemRef array, const ScriptString& name, const SemR
   SemCode& code = *call->AsCode();
   array = TakeOperand(std::move(array), code);
   code.SetResult(TranslateArrayMethod(array, name, arguments, code));
+  ReleaseArrayOwner(array, code);
   return call;
 }
 

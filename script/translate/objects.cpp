@@ -54,8 +54,7 @@ SemRef TranslateNew(const SemRef& classType, const SemRef& arguments) {
   EmitReleaseValue(object, code);
   code.CallRoutine(RuntimeRoutine::RuntimeNewObject, {table->GetOperand()}, object->GetOperand());
 
-  // As a value with code of its own, it isn't taken for a variable that could change.
-  const SemRef all = ValueListAppend(MakeRef<SemCode>(object), arguments);
+  const SemRef all = ValueListAppend(object, arguments);
   bool exists = false;
   if (const FunctionRef constructor = FindConstructor(made, all, exists)) {
     EmitCall(constructor, all, code);
@@ -99,5 +98,5 @@ SemRef TranslateCast(const ClassRef& target, const SemRef& arguments, SemCode& c
       NewTemporary({TypeKind::kObject, target->GetName()}, "cast", Ownership::kBorrowed);
   code.CallRoutine(RuntimeRoutine::RuntimeCheckCast, {object->GetOperand(), table->GetOperand()},
                    cast->GetOperand());
-  return cast;
+  return KeepReference(cast->GetOperand(), code);
 }

@@ -22,8 +22,6 @@ SemRef TakeArgument(const SemRef& argument, SemCode& code) {
   return TakeOperand(std::move(taken), code);
 }
 
-namespace {
-
 bool MayRunProgram(const IRInstruction& instruction) {
   switch (instruction.opcode) {
     case IROpcode::Call:
@@ -35,6 +33,7 @@ bool MayRunProgram(const IRInstruction& instruction) {
         case RuntimeRoutine::RuntimeUnlockObject:
         case RuntimeRoutine::RuntimeLockUnlockObjects:
         case RuntimeRoutine::RuntimeNewObject:
+        case RuntimeRoutine::RuntimeDisposeArray:
           return true;
         default:
           return false;
@@ -43,8 +42,6 @@ bool MayRunProgram(const IRInstruction& instruction) {
       return false;
   }
 }
-
-}  // namespace
 
 bool MayRunProgram(const SemRef& values) {
   const std::span<const SemRef> elements = Elements(values);
@@ -55,12 +52,6 @@ bool MayRunProgram(const SemRef& values) {
     return std::any_of(instructions.begin(), instructions.end(),
                        [](const IRInstruction& instruction) { return MayRunProgram(instruction); });
   });
-}
-
-SemRef HoldObject(const SemRef& object, SemCode& code) {
-  const SemRef held = NewTemporary(object->GetType(), "held");
-  AssignValue(held, object, code);
-  return held;
 }
 
 SemRef ReadObject(const SemRef& object, SemCode& code) {
@@ -84,10 +75,14 @@ ClassRef ClassOfValue(const SemRef& value) {
   return CurrentContext->programModule->FindClass(type.className.View());
 }
 
-bool IsBorrowedObject(const SemRef& value) {
+bool IsOwnedTemporary(const SemRef& value) {
   const IROperand operand = value->GetOperand();
-  return value->GetType().Is(TypeKind::kObject) && operand.GetSymbol() &&
-         operand.GetSymbol()->IsBorrowed();
+  return !operand.IsConstant() && operand.GetSymbol()->IsOwnedTemporary();
+}
+
+void ReleaseArrayOwner(const SemRef& array, SemCode& code) {
+  const auto* const field = dynamic_cast<const FieldArray*>(array.Get());
+  if (field && field->GetOwner()) EmitReleaseValue(field->GetOwner(), code);
 }
 
 SemRef SelfValue() {

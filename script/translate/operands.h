@@ -13,10 +13,7 @@ SemRef TakeArgument(const SemRef& argument, SemCode& code);
 // Whether code of the program may run while these are computed: a procedure, or the destructor of
 // an object that is released on the way. Then nothing that is only borrowed is sure to live on.
 bool MayRunProgram(const SemRef& values);
-
-// A reference of its own to an object that others could let go of before it is used. Given back by
-// EmitReleaseValue right after the last use.
-SemRef HoldObject(const SemRef& object, SemCode& code);
+bool MayRunProgram(const IRInstruction& instruction);
 
 // Reads the object behind a ByRef value, still borrowed. Other values are given back.
 SemRef ReadObject(const SemRef& object, SemCode& code);
@@ -28,8 +25,23 @@ void EmitNilTest(const SemRef& object, SemCode& code);
 // one of its elements. An empty handle if there is none.
 ClassRef ClassOfValue(const SemRef& value);
 
-// Whether the value is an object that others keep; see Ownership.
-bool IsBorrowedObject(const SemRef& value);
+// Whether the value lies in a temporary that holds a reference to it.
+bool IsOwnedTemporary(const SemRef& value);
+
+// An array that was read out of an object, and the reference that keeps the object, if it needs
+// one.
+class FieldArray : public SemSymbol {
+ public:
+  FieldArray(const SemRef& array, SemRef owner)
+      : SemSymbol(array->GetOperand().GetSymbol()), mOwner(std::move(owner)) {}
+  const SemRef& GetOwner() const { return mOwner; }
+
+ private:
+  SemRef mOwner;
+};
+
+// Behind the last use of an array: gives back the object that it was read out of, if it was.
+void ReleaseArrayOwner(const SemRef& array, SemCode& code);
 
 // The receiver of the method that is being translated. An empty handle outside a method.
 SemRef SelfValue();

@@ -33,19 +33,24 @@ struct Instruction {
 };
 
 Instruction InstructionFor(BinaryOperator operation, TypeKind kind) {
+  // Booleans are only equal or not; texts are joined, and their order compared as a number; objects
+  // are compared as the addresses that they are.
   const bool isFloating = IsFloatingKind(kind);
-  const bool isNumber = isFloating || kind == TypeKind::kInteger;
+  const bool isEquality =
+      operation == BinaryOperator::kEqual || operation == BinaryOperator::kNotEqual;
+  const bool exists =
+      isFloating || kind == TypeKind::kInteger || (kind == TypeKind::kBoolean && isEquality) ||
+      (kind == TypeKind::kString && operation == BinaryOperator::kAdd) ||
+      ((kind == TypeKind::kString || kind == TypeKind::kObject) && IsComparison(operation));
+  if (!exists) return {};
   const auto choose = [&](IROpcode floating, IROpcode whole, bool isExchanged = false) {
     return Instruction{isFloating ? floating : whole, isExchanged};
   };
-  // Booleans are only equal or not; objects are compared as the addresses that they are.
-  if (operation == BinaryOperator::kEqual || operation == BinaryOperator::kNotEqual) {
-    if (!isNumber && kind != TypeKind::kBoolean && kind != TypeKind::kObject) return {};
-    return operation == BinaryOperator::kEqual ? choose(IROpcode::EQd, IROpcode::EQi)
-                                               : choose(IROpcode::NEd, IROpcode::NEi);
-  }
-  if (!isNumber && !(kind == TypeKind::kObject && IsComparison(operation))) return {};
   switch (operation) {
+    case BinaryOperator::kEqual:
+      return choose(IROpcode::EQd, IROpcode::EQi);
+    case BinaryOperator::kNotEqual:
+      return choose(IROpcode::NEd, IROpcode::NEi);
     case BinaryOperator::kAdd:
       return choose(IROpcode::AddD, IROpcode::AddI);
     case BinaryOperator::kSubtract:
@@ -69,24 +74,20 @@ Instruction InstructionFor(BinaryOperator operation, TypeKind kind) {
   }
 }
 
-// left + right, left = right and so on, for texts
-//
-//   PutP left; PutP right; Intrn RuntimeAddString -> result
-//   PutP left; PutP right; Intrn RuntimeStringCompare -> order; EQi order, 0 -> result
-void EmitTextOperation(BinaryOperator operation, const SemRef& left, const SemRef& right,
-                       const SemRef& result, SemCode& code) {
+// left + right     PutP left; PutP right; Intrn RuntimeAddString -> result
+// left > right     PutP left; PutP right; Intrn RuntimeStringCompare -> order; LTi 0, order ->
+// result
+void EmitTextOperation(BinaryOperator operation, Instruction comparison, const IROperand& left,
+                       const IROperand& right, const SemRef& result, SemCode& code) {
   if (operation == BinaryOperator::kAdd) {
     EmitReleaseValue(result, code);
-    code.CallRoutine(RuntimeRoutine::RuntimeAddString, {left->GetOperand(), right->GetOperand()},
-                     result->GetOperand());
+    code.CallRoutine(RuntimeRoutine::RuntimeAddString, {left, right}, result->GetOperand());
     return;
   }
   const IROperand order = NewTemporary(TypeKind::kInteger, "order")->GetOperand();
-  code.CallRoutine(RuntimeRoutine::RuntimeStringCompare, {left->GetOperand(), right->GetOperand()},
-                   order);
-  const Instruction compare = InstructionFor(operation, TypeKind::kInteger);
-  code.Emit(compare.opcode, compare.isExchanged ? OperandZero : order,
-            compare.isExchanged ? order : OperandZero, result->GetOperand());
+  code.CallRoutine(RuntimeRoutine::RuntimeStringCompare, {left, right}, order);
+  code.Emit(comparison.opcode, comparison.isExchanged ? OperandZero : order,
+            comparison.isExchanged ? order : OperandZero, result->GetOperand());
 }
 
 // The result of two Integer constants. An empty operand where only the program can tell.
@@ -124,79 +125,76 @@ IROperand ComputeIntegers(IROpcode opcode, const IROperand& a, const IROperand& 
   }
 }
 
-// Both operands in the type of the operation.
 struct Operands {
   SemRef left;
   SemRef right;
 };
 
+// Both in the type of the operation.
 Operands ConvertOperands(SemRef left, SemRef right, const TypeDescriptor& type, SemCode& code) {
-  const bool rightMayRunProgram = MayRunProgram(right);
-  // Variants are compared as the objects that they are, too, not by what they hold.
-  const auto convert = [&](SemRef value) {
-    const SemRef operand = TakeOperand(std::move(value), code);
-    return type.Is(TypeKind::kObject) ? ReadObject(operand, code)
-                                      : ConvertValue(operand, type, code);
-  };
   Operands operands;
-  operands.left = convert(std::move(left));
-  // Otherwise an object that the right operand lets go of could look like a new one there.
-  if (rightMayRunProgram && IsBorrowedObject(operands.left)) {
-    operands.left = HoldObject(operands.left, code);
-  }
-  operands.right = convert(std::move(right));
+  operands.left = ConvertValue(std::move(left), type, code);
+  operands.right = ConvertValue(std::move(right), type, code);
   return operands;
+}
+
+// object = other                  EQi object, other -> result
+//
+// References are compared, those to Variants, too.
+SemRef CompareObjects(SemRef left, Instruction instruction, SemRef right) {
+  const SemRef result = NewTemporary(TypeKind::kBoolean, "result");
+  SemRef expression = MakeRef<SemCode>(result);
+  SemCode& code = *expression->AsCode();
+  if (instruction.isExchanged) std::swap(left, right);
+  const bool mayGo = MayRunProgram(right);
+  SemRef first = ReadObject(TakeOperand(std::move(left), code), code);
+  // A new object could come to lie where this one was.
+  const bool isKept = mayGo && first->GetOperand().GetSymbol()->IsBorrowed();
+  if (isKept) first = KeepReference(first->GetOperand(), code);
+  const SemRef second = ReadObject(TakeOperand(std::move(right), code), code);
+  code.Emit(instruction.opcode, first->GetOperand(), second->GetOperand(), result->GetOperand());
+  if (isKept) EmitReleaseValue(first, code);
+  return expression;
 }
 
 }  // namespace
 
 // a + b                           AddI a, b -> result
 // a > b                           LTi b, a -> result
-//
-// Objects are compared by reference, texts as EmitTextOperation shows.
 SemRef TranslateBinaryOperator(SemRef left, BinaryOperator operation, SemRef right) {
+  const int objectCount = (left->GetType().ValueKind() == TypeKind::kObject) +
+                          (right->GetType().ValueKind() == TypeKind::kObject);
+  const TypeDescriptor common = CommonOperandType(left->GetType(), right->GetType());
+  const TypeDescriptor type = objectCount > 0 ? common : OperationType(operation, common);
+  const Instruction instruction = InstructionFor(operation, type.kind);
+  if (objectCount == 1 || (!common.Is(TypeKind::kNone) && instruction.opcode == IROpcode::NoOp)) {
+    ReportCompileError(kErrorOperator);
+    return MakeRef<SemCode>();
+  }
+  if (common.Is(TypeKind::kNone)) {
+    ReportCompileError(kErrorTypeMismatch);
+    return MakeRef<SemCode>();
+  }
+  if (objectCount == 2) return CompareObjects(std::move(left), instruction, std::move(right));
+
   SemRef expression = MakeRef<SemCode>();
   SemCode& code = *expression->AsCode();
-  const bool isLeftObject = left->GetType().ValueKind() == TypeKind::kObject;
-  const bool isRightObject = right->GetType().ValueKind() == TypeKind::kObject;
-  const TypeDescriptor common = isLeftObject && isRightObject
-                                    ? TypeDescriptor(TypeKind::kObject)
-                                    : CommonOperandType(left->GetType(), right->GetType());
-  if (common.Is(TypeKind::kNone)) {
-    ReportCompileError(isLeftObject || isRightObject ? kErrorOperator : kErrorTypeMismatch);
-    return expression;
-  }
-  const TypeDescriptor type = isLeftObject ? common : OperationType(operation, common);
-  const TypeDescriptor resultType = IsComparison(operation) ? TypeKind::kBoolean : type;
-
-  if (type.Is(TypeKind::kString)) {
-    if (!IsComparison(operation) && operation != BinaryOperator::kAdd) {
-      ReportCompileError(kErrorOperator);
-      return expression;
-    }
-    const SemRef result = NewTemporary(resultType, "text");
-    const Operands operands = ConvertOperands(std::move(left), std::move(right), type, code);
-    EmitTextOperation(operation, operands.left, operands.right, result, code);
-    code.SetResult(result);
-    return expression;
-  }
-
-  const Instruction instruction = InstructionFor(operation, type.kind);
-  if (instruction.opcode == IROpcode::NoOp) {
-    ReportCompileError(kErrorOperator);
-    return expression;
-  }
-  if (instruction.isExchanged) std::swap(left, right);
+  const bool isExchanged = instruction.isExchanged && !type.Is(TypeKind::kString);
+  if (isExchanged) std::swap(left, right);
   const Operands operands = ConvertOperands(std::move(left), std::move(right), type, code);
   const IROperand a = operands.left->GetOperand();
   const IROperand b = operands.right->GetOperand();
   if (const IROperand known = ComputeIntegers(instruction.opcode, a, b); !known.IsEmpty()) {
-    code.SetResult(MakeRef<SemConstant>(known));
-    return expression;
+    return MakeRef<SemConstant>(known);
   }
-  const SemRef result = NewTemporary(resultType, "result");
-  code.Emit(instruction.opcode, a, b, result->GetOperand());
+  const SemRef result =
+      NewTemporary(IsComparison(operation) ? TypeDescriptor(TypeKind::kBoolean) : type, "result");
   code.SetResult(result);
+  if (type.Is(TypeKind::kString)) {
+    EmitTextOperation(operation, instruction, a, b, result, code);
+  } else {
+    code.Emit(instruction.opcode, a, b, result->GetOperand());
+  }
   return expression;
 }
 

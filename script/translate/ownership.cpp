@@ -2,6 +2,7 @@
 
 #include "script_base/check.h"
 #include "translate/emitters.h"
+#include "translate/references.h"
 #include "translate/value_opcodes.h"
 
 namespace {
@@ -61,6 +62,18 @@ void FinalizeSymbol(const SmartRef<Symbol>& symbol, ScopeKind scopeKind, SemCode
 
 }  // namespace
 
+void MoveReference(const SemRef& destination, const IROperand& source, SemCode& code) {
+  StoreCounted(destination, source, true, code);
+}
+
+void DropReference(const IROperand& place, SemCode& code) {
+  const TypeKind kind = place.GetType().kind;
+  const IROperand previous = NewTemporary(kind, "previous", Ownership::kBorrowed)->GetOperand();
+  code.Emit(IROpcode::Store, place, EmptyOperand, previous);
+  code.Emit(IROpcode::Store, OperandZero, EmptyOperand, place);
+  code.CallRoutine(UnlockRoutine(kind), {previous});
+}
+
 void AssignValue(const SemRef& destination, SemRef source, SemCode& code) {
   if (!Check(destination && source, "Assignments")) return;
   const TypeDescriptor type = destination->GetType().ValueType();
@@ -77,6 +90,18 @@ void AssignValue(const SemRef& destination, SemRef source, SemCode& code) {
   }
 }
 
+SemRef ComputeValue(SemRef source, const TypeDescriptor& type) {
+  auto computed = MakeRef<SemCode>();
+  computed->SetResult(ConvertValue(std::move(source), type, *computed));
+  return computed;
+}
+
+SemRef TakeComputedValue(SemRef computed, SemCode& code) {
+  SemRef result = computed->AsCode()->GetResult();
+  code.Append(std::move(computed));
+  return MakeRef<SemCode>(std::move(result));
+}
+
 SemRef KeepReference(const IROperand& borrowed, SemCode& code) {
   const SemRef kept = NewTemporary(borrowed.GetType(), "kept");
   StoreCounted(kept, borrowed, false, code);
@@ -84,13 +109,9 @@ SemRef KeepReference(const IROperand& borrowed, SemCode& code) {
 }
 
 void EmitReleaseValue(const SemRef& value, SemCode& code) {
-  const TypeKind kind = value->GetType().kind;
   const IROperand operand = value->GetOperand();
-  if (!IsCounted(kind) || operand.IsConstant() || operand.GetSymbol()->IsBorrowed()) return;
-  const IROperand previous = NewTemporary(kind, "previous", Ownership::kBorrowed)->GetOperand();
-  code.Emit(IROpcode::Store, operand, EmptyOperand, previous);
-  code.Emit(IROpcode::Store, OperandZero, EmptyOperand, operand);
-  code.CallRoutine(UnlockRoutine(kind), {previous});
+  const bool isOwned = !operand.IsConstant() && !operand.GetSymbol()->IsBorrowed();
+  if (isOwned && IsCounted(value->GetType().kind)) DropReference(operand, code);
 }
 
 SemRef FinalizeScope(const SmartRef<Scope>& scope, const SemRef& excluded) {

@@ -86,10 +86,10 @@ void MarkByRefParameter(const SemRef& parameter);
 SemRef TranslateHandlesClause(const SemRef& member, const SemRef& event);
 void DeclareCatchVariable(const SemRef& name,
                           const SemRef& type);  // before the clause's statements
-SemRef TranslateCatch(const SemRef& statements, const SemRef& name, const SemRef& type);
+SemRef TranslateCatch(SemRef statements, const SemRef& name, const SemRef& type);
 SemRef TranslateFunctionEnd(const SemRef& name, const SemRef& scopeNumber, const SemRef& parameters,
                             const SemRef& handlesClause, const SemRef& localDeclarations,
-                            const SemRef& statements, const SemRef& catchClauses);
+                            SemRef statements, SemRef catchClauses);
 
 // Classes, interfaces and modules.
 void TranslateClassHeader(const SemRef& className);
