@@ -33,7 +33,7 @@ struct RuntimeObject {
   RuntimeMethod* methods;
   RuntimeEventEntry* events;
   RuntimeClass* runtimeClass;
-  std::int32_t references;  // 1 in a new object, 0 from the moment that it is being destroyed
+  std::int32_t references;  // 1 in a new object, below 0 from the moment that it is being destroyed
 };
 static_assert(sizeof(RuntimeObject) == 20 && offsetof(RuntimeObject, methods) == 4 &&
               offsetof(RuntimeObject, events) == 8);

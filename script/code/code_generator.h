@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "code/code_storage.h"
+#include "code/code_unit.h"
 #include "ir/scope.h"
 
 // Turns the intermediate code of a program into code for one kind of machine. One generator

@@ -70,7 +70,8 @@ VariableUse* VariableUses::Mention(const IROperand& operand) {
     use.block = mBlock;
   }
   use.isShared |= use.function != mFunction || symbol.GetStorageClass() == ScopeKind::kClass;
-  use.isTransient &= use.block == mBlock && !use.isShared && !operand.GetType().Is(TypeKind::kSingle);
+  use.isTransient &=
+      use.block == mBlock && !use.isShared && !operand.GetType().Is(TypeKind::kSingle);
   return &use;
 }
 

@@ -10,6 +10,7 @@
 #include "runtime/number_format.h"
 #include "runtime/objects.h"
 #include "runtime/routine.h"
+#include "runtime/stack_limit.h"
 #include "runtime/strings.h"
 #include "runtime/text_encoding.h"
 #include "runtime/variants.h"
@@ -154,7 +155,7 @@ const BuiltInFunction kFunctions[] = {
     {nullptr, "", "RuntimeInsertArrayElement", RoutineOf<RuntimeInsertArrayElement>()},
     {nullptr, "", "RuntimeNilObject", RoutineOf<RuntimeNilObject>()},
     {nullptr, "", "RuntimeRaiseException", RoutineOf<RaiseException>()},
-    {nullptr, "", "RuntimeReraiseException", RoutineOf<RaiseException>()},
+    {nullptr, "", "RuntimeReraiseException", RoutineOf<ReraiseException>()},
     {nullptr, "", "VariantClassLookup", RoutineOf<Lookup<BuiltInClass::kVariant>>()},
     {nullptr, "", "RuntimeExceptionLookup", RoutineOf<Lookup<BuiltInClass::kRuntimeException>>()},
     {nullptr, "", "OutOfMemoryExceptionLookup",

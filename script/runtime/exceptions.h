@@ -8,9 +8,15 @@
 // For the library's own failures.
 void RaiseNewException(BuiltInClass exceptionClass);
 
-// For the script's Raise statement, and for clauses that pass an exception on.
+// For the script's Raise statement, and for clauses that pass an exception on. Nil raises a
+// NilObjectException instead.
 void RaiseException(RuntimeObject* exception);
+void ReraiseException(RuntimeObject* exception);
 
 // The table of a built-in class in this run, made when it is first asked for. Null after an error
 // if there is no memory.
 RuntimeClass* GetBuiltInClass(BuiltInClass builtInClass);
+
+// At the beginning and the end of a run.
+void SetSpareException();
+void ReleaseSpareException();

@@ -24,6 +24,23 @@ enum class BuiltInClass : std::uint8_t {
 };
 inline constexpr int kBuiltInClassCount = 8;
 
+// In front of every object.
+struct ObjectLinks {
+  ObjectLinks* previous;
+  ObjectLinks* next;
+};
+
+// All that objects.cpp has made in a run and not freed yet.
+struct ObjectsOfRun {
+  ObjectLinks* living = nullptr;
+  // Others still have references to them, although they have been finalised.
+  ObjectLinks* finalised = nullptr;
+  // Nobody has references to them any more; they wait for the destructor that runs to end.
+  ObjectLinks* waiting = nullptr;
+  std::int32_t destructorDepth = 0;
+  struct InterfaceMethods* interfaceMethods = nullptr;
+};
+
 struct RunContext {
   // Compared with esp at every function's entry and in every loop. See stack_limit.h.
   std::uint32_t stackLimit = 0;
@@ -36,13 +53,15 @@ struct RunContext {
 
   RuntimeServices* services = nullptr;
   RuntimeClass* classes = nullptr;  // all tables of the run, newest first
+  ObjectsOfRun objects;
   RuntimeClass* builtInClasses[kBuiltInClassCount] = {};
   // Raised when there is no memory for any other exception, and to end a discarded program.
   RuntimeObject* spareException = nullptr;
+  bool isMakingException = false;  // then a failure raises none
 
-  const void* gate = nullptr;      // see program_gate.h
-  std::uint32_t lowestStack = 0;   // where the stack is really used up
-  TimeSlices* slices = nullptr;    // of a program that runs in slices
+  const void* gate = nullptr;     // see program_gate.h
+  std::uint32_t lowestStack = 0;  // where the stack is really used up
+  TimeSlices* slices = nullptr;   // of a program that runs in slices
 };
 
 extern RunContext CurrentRun;

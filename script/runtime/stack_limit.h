@@ -1,6 +1,7 @@
-// Where a program stops for a while, or for good. Generated code compares esp with one word at every
-// function's entry, in every loop and before every GoTo, and calls the library when it lies below.
-// That happens when the stack is nearly used up, and whenever another thread has raised the word.
+// Where a program stops for a while, or for good. Generated code compares esp with one word at
+// every function's entry, in every loop and before every GoTo, and calls the library when it lies
+// below. That happens when the stack is nearly used up, and whenever another thread has raised the
+// word.
 #pragma once
 
 #include <cstdint>

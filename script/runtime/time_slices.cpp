@@ -36,6 +36,11 @@ void TimeSlices::End() {
   mChange.notify_all();
 }
 
+void TimeSlices::Begin() {
+  std::unique_lock lock(mMutex);
+  mChange.wait(lock, [this] { return mState == State::kRunning; });
+}
+
 void TimeSlices::PauseIfAsked() {
   std::unique_lock lock(mMutex);
   if (mIsPauseWanted && !mIsDiscardWanted) {

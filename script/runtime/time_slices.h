@@ -24,7 +24,7 @@ class TimeSlices {
   TimeSlices(const TimeSlices&) = delete;
   TimeSlices& operator=(const TimeSlices&) = delete;
 
-  // Lets the program go on for this time. True once it has ended.
+  // Lets the program begin or go on for this time. True once it has ended.
   bool RunFor(std::chrono::milliseconds time);
 
   // Makes the program end soon: its variables are released, nothing else of it runs, and nothing is
@@ -34,7 +34,9 @@ class TimeSlices {
   // The last thing that the program's thread does.
   void End();
 
-  // For the run itself, on its thread. `other` is where the record of the run that has been put
+  // For the run itself, on its thread: waits for the first slice.
+  void Begin();
+  // `other` is where the record of the run that has been put
   // aside for this one lies.
   void Attach(RunContext& other) { mOther = &other; }
   bool HasRequest() const { return mIsPauseWanted || mIsDiscardWanted; }
@@ -45,7 +47,7 @@ class TimeSlices {
 
   std::mutex mMutex;
   std::condition_variable mChange;  // of the state
-  State mState = State::kRunning;
+  State mState = State::kPaused;
   std::atomic<bool> mIsPauseWanted = false;
   std::atomic<bool> mIsDiscardWanted = false;
   RunContext* mOther = nullptr;

@@ -58,7 +58,7 @@ bool ArgumentPasser::MayRunProgram() const {
 }
 
 SemRef ArgumentPasser::KeepReceiver(const SemRef& argument) {
-  const SemRef object = ReadObject(TakeArgument(argument, mCode), mCode);
+  const SemRef object = ReadObject(TakeOperand(argument, mCode), mCode);
   if (IsOwnedTemporary(object)) {
     if (!argument->IsSymbol()) mKept.Append(object);
     return object;
@@ -103,7 +103,7 @@ void ArgumentPasser::Release() {
 
 SemRef ArgumentPasser::ConvertArgument(const SemRef& argument, const TypeDescriptor& type) {
   if (type.Is(TypeKind::kByRef)) return ConvertByRefArgument(argument, type);
-  const SemRef value = ConvertValue(TakeArgument(argument, mCode), type, mCode);
+  const SemRef value = ConvertValue(TakeOperand(argument, mCode), type, mCode);
   // Nobody else has the temporary that came with the argument's own code or was made for it.
   const bool isGiven = argument->IsSymbol() && value == argument;
   if (!isGiven && value->GetType().Is(TypeKind::kObject) && IsOwnedTemporary(value)) {

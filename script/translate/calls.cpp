@@ -84,7 +84,7 @@ void EmitEventRaise(const FunctionInfo& event, std::span<const SemRef> arguments
                     const IROperand& result, SemCode& code) {
   if (!Check(!arguments.empty(), "FunctionCalls")) return;
   ArgumentPasser passer(event, arguments.subspan(1), true, code);
-  const SemRef object = TakeArgument(arguments[0], code);
+  const SemRef object = TakeOperand(arguments[0], code);
   const IROperand events = NewTemporary(TypeKind::kInteger, "events")->GetOperand();
   const IROperand handler = NewTemporary(TypeKind::kInteger, "handler")->GetOperand();
   const IROperand done = NewLabel();

@@ -67,7 +67,7 @@ SemRef ReadArrayField(const SemRef& object, const SmartRef<VariableInfo>& field,
 SemRef TranslateField(SemRef object, const SmartRef<VariableInfo>& field, const SemRef& indexes) {
   SemRef access = MakeRef<SemCode>();
   SemCode& code = *access->AsCode();
-  object = TakeOperand(std::move(object), code);
+  object = TakeOperand(object, code);
   if (!field->GetType().Is(TypeKind::kArray)) {
     const SemRef address = TranslateFieldAccess(object, field, code);
     code.SetResult(indexes ? TranslateArrayElement(address, indexes, code) : address);
@@ -98,7 +98,7 @@ SemRef TranslateMethodOfArray(SemRef array, const ScriptString& name, const SemR
   if (dimensions < 1) ReportCompileError(kErrorTooFewIndexes);
   SemRef call = MakeRef<SemCode>();
   SemCode& code = *call->AsCode();
-  array = TakeOperand(std::move(array), code);
+  array = TakeOperand(array, code);
   code.SetResult(TranslateArrayMethod(array, name, arguments, code));
   ReleaseArrayOwner(array, code);
   return call;

@@ -92,7 +92,7 @@ SemRef TranslateCast(const ClassRef& target, const SemRef& arguments, SemCode& c
     return MakeRef<SemCode>();
   }
   if (values.size() > 1) ReportCompileError(kErrorTooManyArguments);
-  const SemRef object = ConvertValue(TakeArgument(values[0], code), TypeKind::kObject, code);
+  const SemRef object = ConvertValue(TakeOperand(values[0], code), TypeKind::kObject, code);
   const SemRef table = CallClassLookup(target->GetName(), code);
   const SemRef cast =
       NewTemporary({TypeKind::kObject, target->GetName()}, "cast", Ownership::kBorrowed);

@@ -4,22 +4,11 @@
 
 #include "translate/emitters.h"
 
-SemRef TakeOperand(SemRef value, SemCode& code) {
-  if (!value) return MakeRef<SemCode>();
-  const SemCode* const own = value->AsCode();
-  if (!own) return value;
-  SemRef result = own->GetResult();
-  code.Append(std::move(value));
-  return result ? result : MakeRef<SemCode>();
-}
-
-SemRef TakeArgument(const SemRef& argument, SemCode& code) {
-  SemCode* const own = argument->AsCode();
-  if (!own) return argument;
-  SemRef taken = MakeRef<SemCode>(own->GetResult());
-  taken->AsCode()->GetInstructions() = std::move(own->GetInstructions());
-  own->GetInstructions().Clear();
-  return TakeOperand(std::move(taken), code);
+SemRef TakeOperand(const SemRef& value, SemCode& code) {
+  const SemCode* const own = value ? value->AsCode() : nullptr;
+  if (!own && value) return value;
+  code.Append(value);
+  return own && own->GetResult() ? own->GetResult() : MakeRef<SemCode>();
 }
 
 bool MayRunProgram(const IRInstruction& instruction) {

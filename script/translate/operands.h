@@ -5,10 +5,7 @@
 
 // Puts the value's own code at the end of `code`, and gives what is left of the value: a constant
 // or a variable. Never an empty handle; a value that there is not has no type.
-SemRef TakeOperand(SemRef value, SemCode& code);
-
-// The same for an argument of a call: other holders of it are left without its code, too.
-SemRef TakeArgument(const SemRef& argument, SemCode& code);
+SemRef TakeOperand(const SemRef& value, SemCode& code);
 
 // Whether code of the program may run while these are computed: a procedure, or the destructor of
 // an object that is released on the way. Then nothing that is only borrowed is sure to live on.

@@ -147,11 +147,11 @@ SemRef CompareObjects(SemRef left, Instruction instruction, SemRef right) {
   SemCode& code = *expression->AsCode();
   if (instruction.isExchanged) std::swap(left, right);
   const bool mayGo = MayRunProgram(right);
-  SemRef first = ReadObject(TakeOperand(std::move(left), code), code);
+  SemRef first = ReadObject(TakeOperand(left, code), code);
   // A new object could come to lie where this one was.
   const bool isKept = mayGo && first->GetOperand().GetSymbol()->IsBorrowed();
   if (isKept) first = KeepReference(first->GetOperand(), code);
-  const SemRef second = ReadObject(TakeOperand(std::move(right), code), code);
+  const SemRef second = ReadObject(TakeOperand(right, code), code);
   code.Emit(instruction.opcode, first->GetOperand(), second->GetOperand(), result->GetOperand());
   if (isKept) EmitReleaseValue(first, code);
   return expression;
@@ -215,7 +215,7 @@ SemRef TranslateLogical(SemRef left, SemRef right, bool isAnd) {
   const IROperand shortcut = NewLabel();
   const IROperand end = NewLabel();
   for (SemRef* const side : {&left, &right}) {
-    const SemRef operand = TakeOperand(std::move(*side), code);
+    const SemRef operand = TakeOperand(*side, code);
     if (!operand->GetType().Is(TypeKind::kBoolean)) ReportCompileError(kErrorNotBoolean);
     code.Emit(isAnd ? IROpcode::IfNEi : IROpcode::IfEQi, operand->GetOperand(), OperandTrue,
               shortcut);
@@ -232,7 +232,7 @@ SemRef TranslateLogical(SemRef left, SemRef right, bool isAnd) {
 
 // The value itself, where an address leads to it.
 SemRef ReadValue(SemRef value, SemCode& code) {
-  const SemRef operand = TakeOperand(std::move(value), code);
+  const SemRef operand = TakeOperand(value, code);
   const TypeDescriptor type = operand->GetType();
   return type.Is(TypeKind::kByRef) ? ConvertValue(operand, type.ElementType(), code) : operand;
 }

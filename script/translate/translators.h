@@ -16,8 +16,7 @@ SemRef DeclareArrayVariable(const SemRef& name, const SemRef& type);    // gives
 SemRef TypeKeywordValue(std::int32_t token);       // a value that carries the type of the keyword
 SemRef ResolveClassType(const SemRef& className);  // the name, typed as an object of that class
 
-// Expressions. Whoever passes the last handle of an operand spares the copy of its code, which
-// counts where a long chain of them is translated piece by piece.
+// Expressions.
 enum class BinaryOperator : std::uint8_t {
   kAdd,
   kSubtract,

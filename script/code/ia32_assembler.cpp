@@ -1,4 +1,4 @@
-#include "ia32/assembler.h"
+#include "code/ia32_assembler.h"
 
 // After the opcode comes the byte mod-reg-rm. When rm is 4 in it, a second byte names base and
 // index; the displacement is the last.
@@ -31,6 +31,11 @@ void Assembler::EmitOpcodeReg(std::uint8_t opcode, Register which, std::int32_t 
 void Assembler::EmitCmpRM8Imm8(const Place& a, std::uint8_t value) {
   Emit({0x80}, 7, a);
   mCode.Emit8(value);
+}
+
+void Assembler::EmitCmpRM16Imm16(const Place& a, std::uint16_t value) {
+  Emit({0x66, 0x81}, 7, a);
+  mCode.Emit16(value);
 }
 
 void Assembler::EmitMovRegAddress(Register a, Relocation address) {

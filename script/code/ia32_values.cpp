@@ -1,5 +1,5 @@
 // Moves, memory, arithmetic, comparisons and conversions.
-#include "ia32/code_generator.h"
+#include "code/ia32_code_generator.h"
 
 namespace {
 
@@ -258,7 +258,8 @@ void IA32CodeGenerator::TranslateDoubleBranch(const IRInstruction& instruction,
 
 void IA32CodeGenerator::TranslateConversion(const IRInstruction& instruction) {
   if (instruction.opcode == IROpcode::ItoD) {
-    const Place source = instruction.a.IsConstant() ? Place(Load(instruction.a)) : Read(instruction.a);
+    const Place source =
+        instruction.a.IsConstant() ? Place(Load(instruction.a)) : Read(instruction.a);
     const Register result = Allocate(kDouble);
     EmitXorpdRegRM(result, result);  // or the conversion waits for what the register held
     EmitCvtsi2sdRegRM(result, source);

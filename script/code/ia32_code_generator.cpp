@@ -1,6 +1,7 @@
-#include "ia32/code_generator.h"
+#include "code/ia32_code_generator.h"
 
-#include "ia32/program_glue.h"
+#include "code/ia32_glue.h"
+#include "runtime/program_support.h"
 
 namespace {
 
@@ -9,11 +10,10 @@ constexpr std::int32_t kLargeFrame = 4096;
 // Frames up to this size are cleared without a loop.
 constexpr std::int32_t kSmallFrame = 64;
 
-
 }  // namespace
 
-std::unique_ptr<CodeUnit> IA32CodeGenerator::Generate(
-    const IRCode& program, const SimpleVector<SmartRef<Scope>>& scopes) {
+std::unique_ptr<CodeUnit> IA32CodeGenerator::Generate(const IRCode& program,
+                                                      const SimpleVector<SmartRef<Scope>>& scopes) {
   mUnit = std::make_unique<CodeUnit>(Target::kIA32);
   mProgram = &program;
   mScopes = &scopes;
@@ -31,7 +31,7 @@ std::unique_ptr<CodeUnit> IA32CodeGenerator::Generate(
     mFunction.busy = 0;
     Translate(instruction);
   }
-  AddProgramGlue(*mUnit);
+  AddIA32Glue(*mUnit);
   return std::move(mUnit);
 }
 
@@ -126,7 +126,7 @@ void IA32CodeGenerator::CopyParameters() {
 
 // A frame that spans pages could reach beyond the reserve before the next function notices.
 std::uint32_t IA32CodeGenerator::EmitStackTest(std::int32_t frameSize) {
-  const Place limit = Place::Absolute(RelocationKind::kAddress, kStackLimitName, Callee::kLibrary);
+  const Place limit = Place::Absolute(RelocationKind::kData, kStackLimitName, Callee::kLibrary);
   if (frameSize > kLargeFrame) {
     EmitLeaRegRM(kEax, Place::At(kEsp, -frameSize));
     EmitCmpRegRM(kEax, limit);
@@ -257,8 +257,7 @@ void IA32CodeGenerator::Translate(const IRInstruction& instruction) {
       return TranslateCall(instruction);
     case IROpcode::FuncAddr: {
       const Register address = Allocate(kGeneral);
-      EmitMovRegAddress(address,
-                        {RelocationKind::kAddress, GetCallee(a), a.GetValue().GetText()});
+      EmitMovRegAddress(address, {RelocationKind::kAddress, GetCallee(a), a.GetValue().GetText()});
       return Store(address, c);
     }
     case IROpcode::Symbl:

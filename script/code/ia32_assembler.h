@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "code/code_storage.h"
+#include "code/code_unit.h"
 
 // General registers by their numbers in instructions, then those for Doubles.
 enum Register : std::uint8_t {
@@ -40,6 +40,9 @@ struct Place {
     return {2, base, kEsp, displacement, {}};
   }
   static Place Indexed(Register base, Register index) { return {0, base, index, 0, {}}; }
+  static Place Indexed(Register base, Register index, std::int32_t displacement) {
+    return {2, base, index, displacement, {}};
+  }
   // An address that the linker fills in.
   static Place Absolute(RelocationKind kind, const ScriptString& name,
                         Callee callee = Callee::kProgram) {
@@ -113,12 +116,14 @@ class Assembler {
     EmitWithValue({0x69}, a, b, value);
   }
   void EmitCmpRM8Imm8(const Place& a, std::uint8_t value);
+  void EmitCmpRM16Imm16(const Place& a, std::uint16_t value);
 
   void EmitNegRM(const Place& a) { Emit({0xF7}, 3, a); }
   void EmitIdivRM(const Place& a) { Emit({0xF7}, 7, a); }  // edx:eax by a, the rest into edx
   void EmitCdq() { mCode.Emit8(0x99); }                    // the sign of eax fills edx
   void EmitCallRM(const Place& a) { Emit({0xFF}, 2, a); }
   void EmitPushRM(const Place& a) { Emit({0xFF}, 6, a); }
+  void EmitPopRM(const Place& a) { Emit({0x8F}, 0, a); }
   // Only eax, ecx, edx and ebx have a low byte that can be set.
   void EmitSetRM8(Condition condition, const Place& a) {
     Emit({0x0F, static_cast<std::uint8_t>(0x90 + static_cast<int>(condition))}, 0, a);

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "ia32/code_generator.h"
+#include "code/ia32_code_generator.h"
 
 namespace {
 
@@ -135,8 +135,8 @@ void IA32CodeGenerator::LoadCopyInto(Register target, const IROperand& operand) 
   if (operand.IsConstant()) {
     Vacate(target);
     if (operand.GetType().Is(TypeKind::kString)) {
-      EmitMovRegAddress(target,
-                        {RelocationKind::kConstant, Callee::kProgram, operand.GetValue().GetText()});
+      EmitMovRegAddress(
+          target, {RelocationKind::kConstant, Callee::kProgram, operand.GetValue().GetText()});
     } else {
       EmitMovRegImm(target, WordOf(operand));
     }

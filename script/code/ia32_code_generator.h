@@ -24,8 +24,8 @@
 #include <vector>
 
 #include "code/code_generator.h"
+#include "code/ia32_assembler.h"
 #include "code/variable_uses.h"
-#include "ia32/assembler.h"
 
 // What a constant is as a word; 0 for those that aren't one, such as nil.
 std::int32_t WordOf(const IROperand& constant);
@@ -70,15 +70,16 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::vector<const IROperand*> parameters;  // the last one first
     std::vector<const IROperand*> arguments;   // of the coming call
     const IROperand* result = nullptr;
-    const IROperand* self = nullptr;  // the object whose fields are named, which start at the offset
+    const IROperand* self =
+        nullptr;  // the object whose fields are named, which start at the offset
     std::int32_t selfOffset = 0;
 
     std::unordered_map<std::int32_t, std::uint32_t> labels;
     std::vector<Jump> jumps;
     std::vector<Detour> detours;
-    std::vector<std::uint32_t> markers;          // that no clause has yet
-    std::vector<std::uint32_t> discardJumps;     // from clauses to the default handler
-    std::vector<std::uint32_t> stackPositions;   // fields that get the place of esp in the frame
+    std::vector<std::uint32_t> markers;         // that no clause has yet
+    std::vector<std::uint32_t> discardJumps;    // from clauses to the default handler
+    std::vector<std::uint32_t> stackPositions;  // fields that get the place of esp in the frame
 
     std::array<RegisterContents, kRegisterCount> registers;
     Registers used = 0;  // written anywhere in it

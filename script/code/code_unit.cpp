@@ -1,4 +1,4 @@
-#include "code/code_storage.h"
+#include "code/code_unit.h"
 
 namespace {
 

@@ -46,8 +46,8 @@ class CodeStorage {
 enum class RelocationKind : std::uint8_t {
   kNone,
   kCall,      // the distance to a function, from the end of the field
-  kData,      // the address of a global variable
-  kAddress,   // the address of a function, or of what the library gives a name
+  kData,      // the address of a global variable, or of one of the library
+  kAddress,   // the address of a function
   kConstant,  // the address of a copy of the text that stands for the name
   kHostCall,  // the distance to a stub that calls the host's function at this address
 };
@@ -55,7 +55,7 @@ enum class RelocationKind : std::uint8_t {
 // A field of 32 bits that the linker fills.
 struct Relocation {
   RelocationKind kind = RelocationKind::kNone;
-  Callee callee = Callee::kProgram;  // whose name it is, for calls and addresses
+  Callee callee = Callee::kProgram;  // whose name it is
   ScriptString name;
   std::uint32_t hostAddress = 0;
   std::uint32_t offset = 0;  // of the field in the code

@@ -1,6 +1,7 @@
 // Calls, and how exceptions come back from them.
-#include "ia32/code_generator.h"
-#include "ia32/program_glue.h"
+#include "code/ia32_code_generator.h"
+#include "code/ia32_glue.h"
+#include "runtime/program_support.h"
 #include "script_base/call_site.h"
 
 void IA32CodeGenerator::PushArgument(const IROperand& argument) {
@@ -47,8 +48,8 @@ void IA32CodeGenerator::TranslateCall(const IRInstruction& instruction) {
     EmitCallRel({RelocationKind::kCall, GetCallee(a), a.GetValue().GetText()});
   } else if (a.IsConstant()) {
     VacateForCall();
-    EmitCallRel({RelocationKind::kHostCall, Callee::kProgram, {},
-                 static_cast<std::uint32_t>(WordOf(a))});
+    EmitCallRel(
+        {RelocationKind::kHostCall, Callee::kProgram, {}, static_cast<std::uint32_t>(WordOf(a))});
   } else {
     const Place address = Read(a);
     VacateForCall();
@@ -73,11 +74,11 @@ void IA32CodeGenerator::EmitCallSiteMarker() {
   EmitJmp();
 }
 
-// Loops, and a GoTo, ask here whether the program shall pause. That is so when the stack's limit has
-// been raised above esp.
+// Loops, and a GoTo, ask here whether the program shall pause. That is so when the stack's limit
+// has been raised above esp.
 void IA32CodeGenerator::TranslateSafePoint() {
   for (int i = kXmm0; i <= kXmm7; i++) Vacate(static_cast<Register>(i));
-  EmitCmpRegRM(kEsp, Place::Absolute(RelocationKind::kAddress, kStackLimitName, Callee::kLibrary));
+  EmitCmpRegRM(kEsp, Place::Absolute(RelocationKind::kData, kStackLimitName, Callee::kLibrary));
   const std::uint32_t jump = EmitJcc(Condition::kBelow);
   mFunction.detours.push_back({jump, Size(), kNoRegister});
 }
@@ -116,8 +117,8 @@ void IA32CodeGenerator::EmitDetours() {
 // clause leads on to the default handler, the last Catch of the function, which has no end label.
 void IA32CodeGenerator::TranslateCatch(const IROperand& slot, const IROperand& end) {
   const bool isClause = !end.IsEmpty();
-  const bool isNeeded = !mFunction.markers.empty() || !mFunction.detours.empty() ||
-                        !mFunction.discardJumps.empty();
+  const bool isNeeded =
+      !mFunction.markers.empty() || !mFunction.detours.empty() || !mFunction.discardJumps.empty();
   std::uint32_t over = 0;
   if (isClause) {
     EmitJumpTo(end);
@@ -130,8 +131,7 @@ void IA32CodeGenerator::TranslateCatch(const IROperand& slot, const IROperand& e
 
   const std::uint32_t pad = Size();
   for (const std::uint32_t marker : mFunction.markers) {
-    mCode.Write32At(marker + kMarkerSignature,
-                    mFunction.isMain ? kBoundInMain : kBoundInFunction);
+    mCode.Write32At(marker + kMarkerSignature, mFunction.isMain ? kBoundInMain : kBoundInFunction);
     const std::int32_t place = slot.IsEmpty() ? 0 : FrameOffset(*slot.GetSymbol());
     mCode.Write16At(marker + kMarkerSlot, static_cast<std::uint16_t>(place));
     PatchJump(marker + kMarkerJump + 1, pad);
@@ -146,7 +146,7 @@ void IA32CodeGenerator::TranslateCatch(const IROperand& slot, const IROperand& e
   EmitLeaRegRM(kEsp, Place::At(kEbp, 0));
   mFunction.stackPositions.push_back(Size() - 4);
   if (isClause) {
-    EmitCmpRMImm(Place::Absolute(RelocationKind::kAddress, kIsDiscardedName, Callee::kLibrary), 0);
+    EmitCmpRMImm(Place::Absolute(RelocationKind::kData, kIsDiscardedName, Callee::kLibrary), 0);
     mFunction.discardJumps.push_back(EmitJcc(Condition::kNotEqual));
   } else {
     PatchJumpToHere(over);
