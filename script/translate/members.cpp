@@ -51,43 +51,57 @@ SemRef TranslateFieldAccess(const SemRef& object, const SmartRef<VariableInfo>& 
 
 namespace {
 
-// The array in a field. The object is kept for as long as the array may be in use.
-SemRef ReadArrayField(const SemRef& object, const SmartRef<VariableInfo>& field, bool isAtRisk,
-                      SemCode& code) {
+// The value of a field or element whose object is let go of right after.
+SemRef ReadAtOnce(const SemRef& address, SemCode& code) {
+  const TypeDescriptor type = address->GetType().ValueType();
+  const SemRef value = ConvertValue(address, type, code);
+  if (!type.Is(TypeKind::kBoolean)) return value;
+  // And, Or and Not tell a Boolean from the address of one.
+  const SemRef place = NewTemporary(TypeDescriptor::ByRef(type), "place");
+  code.Emit(IROpcode::Ref, value->GetOperand(), EmptyOperand, place->GetOperand());
+  return place;
+}
+
+// object.list, or object.list(indexes)
+//
+// The object is kept for as long as the array may be in use.
+SemRef TranslateArrayField(const SemRef& object, const SmartRef<VariableInfo>& field,
+                           const SemRef& indexes, SemCode& code) {
   SemRef owner = ReadObject(object, code);
   SemRef kept;
-  if (isAtRisk && !IsSelfOrMe(owner)) owner = kept = KeepReference(owner->GetOperand(), code);
+  if (IsOwnedTemporary(owner)) {
+    kept = owner;
+  } else if (!IsSelfOrMe(owner) && (!indexes || MayRunProgram(indexes))) {
+    kept = owner = KeepReference(owner->GetOperand(), code);
+  }
   const SemRef address = TranslateFieldAccess(owner, field, code);
   const SemRef array = NewTemporary(field->GetType(), "array", Ownership::kBorrowed);
   code.Emit(IROpcode::PeekI, address->GetOperand(), EmptyOperand, array->GetOperand());
-  return MakeRef<FieldArray>(array, kept);
+  if (!indexes) return MakeRef<FieldArray>(array, kept);
+  const SemRef element = TranslateArrayElement(array, indexes, code);
+  if (!kept) return element;
+  const SemRef value = ReadAtOnce(element, code);
+  EmitReleaseValue(kept, code);
+  return value;
 }
 
 // object.field, or object.field(indexes)
-SemRef TranslateField(SemRef object, const SmartRef<VariableInfo>& field, const SemRef& indexes) {
+SemRef TranslateField(const SemRef& object, const SmartRef<VariableInfo>& field,
+                      const SemRef& indexes) {
   SemRef access = MakeRef<SemCode>();
   SemCode& code = *access->AsCode();
-  object = TakeOperand(object, code);
-  if (!field->GetType().Is(TypeKind::kArray)) {
-    const SemRef address = TranslateFieldAccess(object, field, code);
-    code.SetResult(indexes ? TranslateArrayElement(address, indexes, code) : address);
+  const SemRef owner = TakeOperand(object, code);
+  if (field->GetType().Is(TypeKind::kArray)) {
+    code.SetResult(TranslateArrayField(owner, field, indexes, code));
     return access;
   }
-  const bool isAtRisk = !indexes || MayRunProgram(indexes);
-  const SemRef array = ReadArrayField(object, field, isAtRisk, code);
-  if (!indexes) {
-    code.SetResult(array);
-    return access;
+  SemRef value = TranslateFieldAccess(owner, field, code);
+  if (indexes) value = TranslateArrayElement(value, indexes, code);  // an error
+  if (IsOwnedTemporary(owner)) {
+    value = ReadAtOnce(value, code);
+    EmitReleaseValue(owner, code);
   }
-  SemRef element = TranslateArrayElement(array, indexes, code);
-  const TypeDescriptor type = element->GetType();
-  // Read at once, so that the array's object can go. Only a Boolean is used otherwise by its
-  // address.
-  if (isAtRisk && type.ValueKind() != TypeKind::kBoolean) {
-    element = ConvertValue(std::move(element), type.ValueType(), code);
-    ReleaseArrayOwner(array, code);
-  }
-  code.SetResult(element);
+  code.SetResult(value);
   return access;
 }
 
@@ -144,7 +158,7 @@ SemRef TranslateMemberCall(SemRef object, const SemRef& member, const SemRef& ar
     }
     const SmartRef<VariableInfo> field = owner->FindField(name.View());
     if (field && CanUse(field, owner, &ClassInfo::GetFields)) {
-      return TranslateField(std::move(object), field, arguments);
+      return TranslateField(object, field, arguments);
     }
   }
   if (object->GetType().Is(TypeKind::kArray) && IsArrayMethodName(name)) {
