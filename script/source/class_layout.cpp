@@ -10,7 +10,7 @@ namespace {
 
 // These keep a source that does nothing but inherit from using up stack and memory.
 constexpr std::int32_t kDeepestClass = 1000;
-constexpr std::int64_t kMostInheritedMembers = 10'000'000;  // of all classes together
+constexpr std::int64_t kMostInheritedMembers = 4'000'000;  // of all classes together
 
 constexpr std::uint32_t kNoSlot = 0xFFFFFFFF;
 

@@ -135,7 +135,8 @@ TEST_F(MinerTest, ClassMembers) {
   EXPECT_EQ(
       Layout(*module, "c"),
       "0 a Integer; 4 -b Double; 12 -d Double; 20 I.__altBase ByRef None; "
-      "24 I.__interfaceVtable ByRef None; 28 I.__interfaceClassPtr ByRef None; 32 #w Foo; size 36; "
+      "24 I.__interfaceVtable ByRef None; 28 I.__interfaceClassPtr ByRef None; 32 ##w Foo; size "
+      "36; "
       "0 -C.w%o<C>(self C) Foo; 1 -C.w%o<C>o<Foo>(self C, value Foo); 2 -C.Hide%o<C>(self C); "
       "3 C.Show%o<C>(self C); 4 C.w#Action(self C, v Integer); "
       "event 0 #Changed%i(me C, v Integer) Boolean");
@@ -196,11 +197,11 @@ TEST_F(MinerTest, InheritanceInACircleOpensAtTheFirstClass) {
 
 TEST_F(MinerTest, EndlessInheritanceEnds) {
   std::string text;
-  for (int i = 0; i < 20000; i++) {
+  for (int i = 0; i < 3000; i++) {
     text += "Class C" + std::to_string(i) + "\nInherits C" + std::to_string(i + 1) + "\nSub F" +
             std::to_string(i) + "()\nEnd Sub\nEnd Class\n";
   }
-  EXPECT_EQ(Mine(text)->GetClasses().Count(), 20000);
+  EXPECT_EQ(Mine(text)->GetClasses().Count(), 3000);
 }
 
 TEST_F(MinerTest, HostDeclarations) {

@@ -1,4 +1,6 @@
 // What stands behind a point: methods, fields, and the methods that arrays have.
+#include "translate/members.h"
+
 #include <algorithm>
 
 #include "script_base/program_layout.h"
@@ -49,6 +51,33 @@ SemRef TranslateFieldAccess(const SemRef& object, const SmartRef<VariableInfo>& 
   return address;
 }
 
+SemRef ReadArrayField(const SemRef& object, const SmartRef<VariableInfo>& field, bool isAtRisk,
+                      SemCode& code) {
+  SemRef owner = ReadObject(object, code);
+  SemRef kept;
+  if (IsOwnedTemporary(owner)) {
+    kept = owner;
+  } else if (isAtRisk && !IsSelfOrMe(owner)) {
+    kept = owner = KeepReference(owner->GetOperand(), code);
+  }
+  const SemRef address = TranslateFieldAccess(owner, field, code);
+  const SemRef array = NewTemporary(field->GetType(), "array", Ownership::kBorrowed);
+  code.Emit(IROpcode::PeekI, address->GetOperand(), EmptyOperand, array->GetOperand());
+  return MakeRef<FieldArray>(array, kept);
+}
+
+FunctionRef FindUsableMethod(const ClassRef& owner, const ScriptString& name,
+                             const SemRef& arguments) {
+  const FunctionList methods = owner->FindMethods(name.View());
+  const FunctionRef method = methods.IsEmpty() ? FunctionRef() : MatchSignature(methods, arguments);
+  return method && CanUse(method, owner, &ClassInfo::GetMethods) ? method : FunctionRef();
+}
+
+SmartRef<VariableInfo> FindUsableField(const ClassRef& owner, const ScriptString& name) {
+  const SmartRef<VariableInfo> field = owner->FindField(name.View());
+  return field && CanUse(field, owner, &ClassInfo::GetFields) ? field : SmartRef<VariableInfo>();
+}
+
 namespace {
 
 // The value of a field or element whose object is let go of right after.
@@ -62,42 +91,22 @@ SemRef ReadAtOnce(const SemRef& address, SemCode& code) {
   return place;
 }
 
-// object.list, or object.list(indexes)
-//
-// The object is kept for as long as the array may be in use.
-SemRef TranslateArrayField(const SemRef& object, const SmartRef<VariableInfo>& field,
-                           const SemRef& indexes, SemCode& code) {
-  SemRef owner = ReadObject(object, code);
-  SemRef kept;
-  if (IsOwnedTemporary(owner)) {
-    kept = owner;
-  } else if (!IsSelfOrMe(owner) && (!indexes || MayRunProgram(indexes))) {
-    kept = owner = KeepReference(owner->GetOperand(), code);
-  }
-  const SemRef address = TranslateFieldAccess(owner, field, code);
-  const SemRef array = NewTemporary(field->GetType(), "array", Ownership::kBorrowed);
-  code.Emit(IROpcode::PeekI, address->GetOperand(), EmptyOperand, array->GetOperand());
-  if (!indexes) return MakeRef<FieldArray>(array, kept);
-  const SemRef element = TranslateArrayElement(array, indexes, code);
-  if (!kept) return element;
-  const SemRef value = ReadAtOnce(element, code);
-  EmitReleaseValue(kept, code);
-  return value;
-}
-
 // object.field, or object.field(indexes)
 SemRef TranslateField(const SemRef& object, const SmartRef<VariableInfo>& field,
                       const SemRef& indexes) {
   SemRef access = MakeRef<SemCode>();
   SemCode& code = *access->AsCode();
-  const SemRef owner = TakeOperand(object, code);
+  SemRef owner = TakeOperand(object, code);
+  SemRef value;
   if (field->GetType().Is(TypeKind::kArray)) {
-    code.SetResult(TranslateArrayField(owner, field, indexes, code));
-    return access;
+    value = ReadArrayField(owner, field, !indexes || MayRunProgram(indexes), code);
+    owner = static_cast<const FieldArray&>(*value).GetOwner();
+  } else {
+    value = TranslateFieldAccess(owner, field, code);
   }
-  SemRef value = TranslateFieldAccess(owner, field, code);
-  if (indexes) value = TranslateArrayElement(value, indexes, code);  // an error
-  if (IsOwnedTemporary(owner)) {
+  if (indexes) value = TranslateArrayElement(value, indexes, code);
+  const bool isArray = value->GetType().Is(TypeKind::kArray);  // which is in use for longer
+  if (owner && IsOwnedTemporary(owner) && !isArray) {
     value = ReadAtOnce(value, code);
     EmitReleaseValue(owner, code);
   }
@@ -128,13 +137,6 @@ ClassRef FindAncestor(const SemRef& name) {
   return ancestor;
 }
 
-// The method of the class that takes the arguments, if it may be used here.
-FunctionRef FindMethod(const ClassRef& owner, const ScriptString& name, const SemRef& arguments) {
-  const FunctionList methods = owner->FindMethods(name.View());
-  const FunctionRef method = methods.IsEmpty() ? FunctionRef() : MatchSignature(methods, arguments);
-  return method && CanUse(method, owner, &ClassInfo::GetMethods) ? method : FunctionRef();
-}
-
 void CheckResultIsUsed(const FunctionRef& function, bool valueUsed) {
   if (!valueUsed && !function->GetType().Is(TypeKind::kNone)) {
     ReportCompileError(kErrorUnusedResult);
@@ -150,14 +152,13 @@ SemRef TranslateMemberCall(SemRef object, const SemRef& member, const SemRef& ar
   const ScriptString name = member->ToString();
   if (const ClassRef owner = ClassOfValue(object)) {
     const SemRef all = ValueListAppend(object, arguments);
-    if (const FunctionRef method = FindMethod(owner, name, all)) {
+    if (const FunctionRef method = FindUsableMethod(owner, name, all)) {
       CheckResultIsUsed(method, valueUsed);
       SemRef call = MakeRef<SemCode>();
       call->AsCode()->SetResult(EmitCall(method, all, *call->AsCode()));
       return call;
     }
-    const SmartRef<VariableInfo> field = owner->FindField(name.View());
-    if (field && CanUse(field, owner, &ClassInfo::GetFields)) {
+    if (const SmartRef<VariableInfo> field = FindUsableField(owner, name)) {
       return TranslateField(object, field, arguments);
     }
   }
@@ -166,7 +167,7 @@ SemRef TranslateMemberCall(SemRef object, const SemRef& member, const SemRef& ar
   }
   if (const ClassRef ancestor = FindAncestor(object)) {
     const SemRef all = ValueListAppend(SelfValue(), arguments);
-    if (const FunctionRef method = FindMethod(ancestor, name, all)) {
+    if (const FunctionRef method = FindUsableMethod(ancestor, name, all)) {
       CheckResultIsUsed(method, valueUsed);
       SemRef call = MakeRef<SemCode>();
       call->AsCode()->SetResult(EmitStaticCall(method, all, *call->AsCode()));
