@@ -2,6 +2,12 @@
 
 #include <algorithm>
 
+void ClassInfo::InheritInterfaceNames(const ClassInfo& superclass) {
+  SimpleVector<ScriptString> names = superclass.mInterfaceNames;
+  for (ScriptString& name : mInterfaceNames) names.Append(std::move(name));
+  mInterfaceNames = std::move(names);
+}
+
 SmartRef<VariableInfo> ClassInfo::FindField(std::string_view name) const {
   return mFieldIndex.FindFirst(mFields, name);
 }

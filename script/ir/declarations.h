@@ -164,9 +164,8 @@ class ClassInfo : public TypedInfo {
   void AddEvent(FunctionRef event) { mEvents.Append(std::move(event)); }
   void AddBinding(EventBinding binding) { mBindings.Append(std::move(binding)); }
   void AddInterfaceName(const ScriptString& name) { mInterfaceNames.Append(name); }
-  void InsertInterfaceName(std::int32_t index, const ScriptString& name) {
-    mInterfaceNames.Insert(index, name);
-  }
+  // Those of the superclass come first.
+  void InheritInterfaceNames(const ClassInfo& superclass);
   void AddWithEventsName(const ScriptString& name) { mWithEventsNames.Append(name); }
   void SetSuperclass(SmartRef<ClassInfo> superclass) { mSuperclass = std::move(superclass); }
 

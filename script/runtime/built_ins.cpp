@@ -155,6 +155,7 @@ const BuiltInFunction kFunctions[] = {
     {nullptr, "", "KeskYieldToKS", RoutineOf<KeskYieldToKS>()},
     {nullptr, "", "RuntimeCreateArray", Address(RuntimeCreateArray)},
     {nullptr, "", "RuntimeDisposeArray", RoutineOf<RuntimeDisposeArray>()},
+    {nullptr, "", "RuntimeMoveArrayElements", RoutineOf<RuntimeMoveArrayElements>()},
     {nullptr, "", "RuntimeSwapArrays", RoutineOf<RuntimeSwapArrays>()},
     {nullptr, "", "RuntimeFindArrayElement", Address(RuntimeFindArrayElement)},
     {nullptr, "", "RuntimeRemoveArrayElement", RoutineOf<RuntimeRemoveArrayElement>()},

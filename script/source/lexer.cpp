@@ -233,8 +233,9 @@ std::int32_t EndLine() {
   return ENDL;
 }
 
+// The line end behind it is read next, and passed over.
 std::int32_t SkipComment() {
-  SkipToEndOfLine();
+  while (*lexer.next && *lexer.next != '\r' && *lexer.next != '\n') lexer.next++;
   return ENDL;
 }
 
@@ -310,8 +311,4 @@ std::int32_t NextToken() {
   lexer.afterLineEnd = token == ENDL;
   if (token == ENDL) BeginStatement();
   return token;
-}
-
-void SkipToEndOfLine() {
-  while (*lexer.next && *lexer.next != '\r' && *lexer.next != '\n') lexer.next++;
 }

@@ -9,6 +9,3 @@ void ResetLexer(const char* text);
 // The next token; its value is in TokenValue.
 std::int32_t NextToken();
 extern SemRef TokenValue;
-
-// Passes over the rest of the line, up to its end.
-void SkipToEndOfLine();

@@ -39,5 +39,6 @@ SemRef TranslateForEach(const SemRef& variable, const SemRef& array, SemRef stat
   code.Emit(IROpcode::Jump, EmptyOperand, EmptyOperand, top);
   code.Emit(IROpcode::Label, end);
   PatchExitJumps(code.GetInstructions(), end);
+  ReleaseArrayOwner(elements, code);
   return loop;
 }

@@ -1,4 +1,6 @@
 // What stands behind a point: methods, fields, and the methods that arrays have.
+#include "translate/members.h"
+
 #include <algorithm>
 
 #include "script_base/program_layout.h"
@@ -49,9 +51,6 @@ SemRef TranslateFieldAccess(const SemRef& object, const SmartRef<VariableInfo>& 
   return address;
 }
 
-namespace {
-
-// The array in a field. The object is kept for as long as the array may be in use.
 SemRef ReadArrayField(const SemRef& object, const SmartRef<VariableInfo>& field, bool isAtRisk,
                       SemCode& code) {
   SemRef owner = ReadObject(object, code);
@@ -62,6 +61,20 @@ SemRef ReadArrayField(const SemRef& object, const SmartRef<VariableInfo>& field,
   code.Emit(IROpcode::PeekI, address->GetOperand(), EmptyOperand, array->GetOperand());
   return MakeRef<FieldArray>(array, kept);
 }
+
+FunctionRef FindUsableMethod(const ClassRef& owner, const ScriptString& name,
+                             const SemRef& arguments) {
+  const FunctionList methods = owner->FindMethods(name.View());
+  const FunctionRef method = methods.IsEmpty() ? FunctionRef() : MatchSignature(methods, arguments);
+  return method && CanUse(method, owner, &ClassInfo::GetMethods) ? method : FunctionRef();
+}
+
+SmartRef<VariableInfo> FindUsableField(const ClassRef& owner, const ScriptString& name) {
+  const SmartRef<VariableInfo> field = owner->FindField(name.View());
+  return field && CanUse(field, owner, &ClassInfo::GetFields) ? field : SmartRef<VariableInfo>();
+}
+
+namespace {
 
 // object.field, or object.field(indexes)
 SemRef TranslateField(SemRef object, const SmartRef<VariableInfo>& field, const SemRef& indexes) {
@@ -114,13 +127,6 @@ ClassRef FindAncestor(const SemRef& name) {
   return ancestor;
 }
 
-// The method of the class that takes the arguments, if it may be used here.
-FunctionRef FindMethod(const ClassRef& owner, const ScriptString& name, const SemRef& arguments) {
-  const FunctionList methods = owner->FindMethods(name.View());
-  const FunctionRef method = methods.IsEmpty() ? FunctionRef() : MatchSignature(methods, arguments);
-  return method && CanUse(method, owner, &ClassInfo::GetMethods) ? method : FunctionRef();
-}
-
 void CheckResultIsUsed(const FunctionRef& function, bool valueUsed) {
   if (!valueUsed && !function->GetType().Is(TypeKind::kNone)) {
     ReportCompileError(kErrorUnusedResult);
@@ -136,14 +142,13 @@ SemRef TranslateMemberCall(SemRef object, const SemRef& member, const SemRef& ar
   const ScriptString name = member->ToString();
   if (const ClassRef owner = ClassOfValue(object)) {
     const SemRef all = ValueListAppend(object, arguments);
-    if (const FunctionRef method = FindMethod(owner, name, all)) {
+    if (const FunctionRef method = FindUsableMethod(owner, name, all)) {
       CheckResultIsUsed(method, valueUsed);
       SemRef call = MakeRef<SemCode>();
       call->AsCode()->SetResult(EmitCall(method, all, *call->AsCode()));
       return call;
     }
-    const SmartRef<VariableInfo> field = owner->FindField(name.View());
-    if (field && CanUse(field, owner, &ClassInfo::GetFields)) {
+    if (const SmartRef<VariableInfo> field = FindUsableField(owner, name)) {
       return TranslateField(std::move(object), field, arguments);
     }
   }
@@ -152,7 +157,7 @@ SemRef TranslateMemberCall(SemRef object, const SemRef& member, const SemRef& ar
   }
   if (const ClassRef ancestor = FindAncestor(object)) {
     const SemRef all = ValueListAppend(SelfValue(), arguments);
-    if (const FunctionRef method = FindMethod(ancestor, name, all)) {
+    if (const FunctionRef method = FindUsableMethod(ancestor, name, all)) {
       CheckResultIsUsed(method, valueUsed);
       SemRef call = MakeRef<SemCode>();
       call->AsCode()->SetResult(EmitStaticCall(method, all, *call->AsCode()));

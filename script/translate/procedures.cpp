@@ -38,16 +38,11 @@ SemRef HiddenParameter(const char* name) {
   return parameter;
 }
 
-ScriptString LinkName(const ScriptString& name, const SemRef& parameters,
-                      std::span<const SemRef> handlesClause) {
+ScriptString LinkName(const ScriptString& name, const SemRef& parameters) {
   const SrcContext& context = *CurrentContext;
   ScriptString linkName = name;
-  if (handlesClause.size() == 3) {
-    linkName = InsertQualifier(handlesClause[2]->ToString(), handlesClause[1]->ToString());
-  } else {
-    for (const SemRef& parameter : Elements(parameters)) {
-      linkName = MangleParameterType(linkName, parameter->GetType());
-    }
+  for (const SemRef& parameter : Elements(parameters)) {
+    linkName = MangleParameterType(linkName, parameter->GetType());
   }
   if (context.currentClass) {
     linkName = MangleMemberName(context.currentClass->GetName(), linkName);
@@ -87,7 +82,7 @@ FunctionList FindOriginals(const FunctionInfo& method) {
   for (const ScriptString& name : owner.GetInterfaceNames()) addFrom(model.FindClass(name.View()));
   for (const EventBinding& binding : owner.GetBindings()) {
     if (!EqualNames(binding.handler.View(), method.GetName().View())) continue;
-    const FunctionRef event = FindHandledEvent(owner, binding.source, binding.eventName);
+    const FunctionRef event = FindMemberEvent(owner, binding.source, binding.eventName);
     if (event && ParameterKindsMatch(*event, method, true, model)) originals.Append(event);
   }
   return originals;
@@ -183,7 +178,11 @@ SemRef TranslateFunctionEnd(const SemRef& name, const SemRef& scopeNumber, const
   if (CurrentContext->currentClass) {
     all = ValueListAppend(HiddenParameter(handles.empty() ? "self" : "me"), parameters);
   }
-  const ScriptString linkName = LinkName(name->ToString(), all, handles);
+  // The model keeps handlers apart from methods that the script calls.
+  const ScriptString ownName = handles.size() == 3
+                                   ? InsertQualifier(handles[2]->ToString(), handles[1]->ToString())
+                                   : name->ToString();
+  const ScriptString linkName = LinkName(ownName, handles.empty() ? all : SemRef());
 
   auto code = MakeRef<SemCode>();
   code->Emit(IROpcode::Label, NameOperand(linkName));
@@ -196,7 +195,7 @@ SemRef TranslateFunctionEnd(const SemRef& name, const SemRef& scopeNumber, const
     const SemRef self = LookupIdentifier(MakeRef<SemIdentifier>("self"));
     code->Emit(IROpcode::SetMe, self->GetOperand(), IntegerOperand(kObjectHeadSize));
   }
-  EmitParameterCasts(name->ToString(), linkName, {variables.begin(), variables.end()}, *code);
+  EmitParameterCasts(ownName, linkName, {variables.begin(), variables.end()}, *code);
 
   for (const SemRef& declaration : Elements(localDeclarations)) code->Append(declaration);
   code->Append(std::move(statements));

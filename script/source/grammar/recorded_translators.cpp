@@ -48,7 +48,7 @@ SemRef TranslateIdentifier(const SemRef& name, const SemRef& arguments, bool val
   if (!valueUsed) return Statement("call", name, arguments);
   return Expression(Text(name) + (arguments ? "(" + Text(arguments) + ")" : ""));
 }
-SemRef TranslateMemberCall(const SemRef& object, const SemRef& member, const SemRef& arguments,
+SemRef TranslateMemberCall(SemRef object, const SemRef& member, const SemRef& arguments,
                            bool valueUsed) {
   if (!valueUsed) return Statement("call", object, member, arguments);
   return Expression(Text(object) + "." + Text(member) +
@@ -59,16 +59,16 @@ SemRef TranslateBinaryOperator(SemRef left, BinaryOperator operation, SemRef rig
   return Expression("(" + Text(left) + " " + signs[static_cast<int>(operation)] + " " +
                     Text(right) + ")");
 }
-SemRef TranslateAnd(const SemRef& left, const SemRef& right) {
+SemRef TranslateAnd(SemRef left, SemRef right) {
   return Expression("(" + Text(left) + " And " + Text(right) + ")");
 }
-SemRef TranslateOr(const SemRef& left, const SemRef& right) {
+SemRef TranslateOr(SemRef left, SemRef right) {
   return Expression("(" + Text(left) + " Or " + Text(right) + ")");
 }
-SemRef TranslateNot(const SemRef& value) {
+SemRef TranslateNot(SemRef value) {
   return Expression("Not " + Text(value));
 }
-SemRef TranslateNegate(const SemRef& value) {
+SemRef TranslateNegate(SemRef value) {
   return Expression("-" + Text(value));
 }
 SemRef TranslateStringLiteral(const SemRef& literal) {
@@ -126,35 +126,34 @@ SemRef TranslateRedim(const SemRef& name, const SemRef& bounds) {
 SemRef TranslateDebugPrint(const SemRef& value) {
   return Statement("debug", value);
 }
-SemRef TranslateIf(const SemRef& condition, const SemRef& thenStatements,
-                   const SemRef& elseIfClauses, const SemRef& elseStatements) {
+SemRef TranslateIf(const SemRef& condition, SemRef thenStatements, SemRef elseIfClauses,
+                   SemRef elseStatements) {
   return Statement("if", condition, thenStatements, elseIfClauses, elseStatements);
 }
-SemRef TranslateElseIf(const SemRef& condition, const SemRef& statements) {
+SemRef TranslateElseIf(const SemRef& condition, SemRef statements) {
   return Statement("elseif", condition, statements);
 }
-SemRef TranslateDoLoop(const SemRef& topCondition, const SemRef& statements,
+SemRef TranslateDoLoop(const SemRef& topCondition, SemRef statements,
                        const SemRef& bottomCondition) {
   return Statement("do", topCondition, statements, bottomCondition);
 }
-SemRef TranslateWhile(const SemRef& condition, const SemRef& statements) {
+SemRef TranslateWhile(const SemRef& condition, SemRef statements) {
   return Statement("while", condition, statements);
 }
-SemRef TranslateFor(const SemRef& counter, const SemRef& start, bool isDownward, const SemRef& end,
-                    const SemRef& step, const SemRef& statements) {
+SemRef TranslateFor(const SemRef& counter, const SemRef& start, bool isDownward, SemRef end,
+                    SemRef step, SemRef statements) {
   return Statement(isDownward ? "for down" : "for", counter, start, end, step, statements);
 }
-SemRef TranslateForEach(const SemRef& variable, const SemRef& array, const SemRef& statements) {
+SemRef TranslateForEach(const SemRef& variable, const SemRef& array, SemRef statements) {
   return Statement("each", variable, array, statements);
 }
 SemRef TranslateSelectCase(const SemRef& selector) {
   return Statement("select", selector);
 }
-SemRef TranslateCaseClause(const SemRef& value, const SemRef& statements) {
+SemRef TranslateCaseClause(SemRef value, SemRef statements) {
   return Statement("case", value, statements);
 }
-SemRef TranslateEndSelect(const SemRef& header, const SemRef& clauses,
-                          const SemRef& elseStatements) {
+SemRef TranslateEndSelect(SemRef header, SemRef clauses, SemRef elseStatements) {
   return Statement("end", header, clauses, elseStatements);
 }
 SemRef TranslateExit() {
@@ -187,12 +186,12 @@ SemRef TranslateHandlesClause(const SemRef& member, const SemRef& event) {
 void DeclareCatchVariable(const SemRef& name, const SemRef&) {
   DeclareVariable(name);
 }
-SemRef TranslateCatch(const SemRef& statements, const SemRef& name, const SemRef& type) {
+SemRef TranslateCatch(SemRef statements, const SemRef& name, const SemRef& type) {
   return Statement("catch", name, type, statements);
 }
 SemRef TranslateFunctionEnd(const SemRef& name, const SemRef&, const SemRef& parameters,
                             const SemRef& handlesClause, const SemRef& localDeclarations,
-                            const SemRef& statements, const SemRef& catchClauses) {
+                            SemRef statements, SemRef catchClauses) {
   return Statement("procedure", name, parameters, handlesClause, localDeclarations, statements,
                    catchClauses);
 }
