@@ -51,8 +51,8 @@ SemRef TranslateFieldAccess(const SemRef& object, const SmartRef<VariableInfo>& 
   return address;
 }
 
-SemRef ReadArrayField(const SemRef& object, const SmartRef<VariableInfo>& field, bool isAtRisk,
-                      SemCode& code) {
+SmartRef<FieldArray> ReadArrayField(const SemRef& object, const SmartRef<VariableInfo>& field,
+                                    bool isAtRisk, SemCode& code) {
   SemRef owner = ReadObject(object, code);
   SemRef kept;
   if (IsOwnedTemporary(owner)) {
@@ -91,22 +91,32 @@ SemRef ReadAtOnce(const SemRef& address, SemCode& code) {
   return place;
 }
 
+// object.list, or object.list(indexes)
+SemRef TranslateArrayField(const SemRef& object, const SmartRef<VariableInfo>& field,
+                           const SemRef& indexes, SemCode& code) {
+  const SmartRef<FieldArray> array =
+      ReadArrayField(object, field, !indexes || MayRunProgram(indexes), code);
+  if (!indexes) return array;
+  const SemRef element = TranslateArrayElement(array, indexes, code);
+  if (!array->GetOwner()) return element;
+  const SemRef value = ReadAtOnce(element, code);
+  ReleaseArrayOwner(array, code);
+  return value;
+}
+
 // object.field, or object.field(indexes)
 SemRef TranslateField(const SemRef& object, const SmartRef<VariableInfo>& field,
                       const SemRef& indexes) {
   SemRef access = MakeRef<SemCode>();
   SemCode& code = *access->AsCode();
-  SemRef owner = TakeOperand(object, code);
-  SemRef value;
+  const SemRef owner = TakeOperand(object, code);
   if (field->GetType().Is(TypeKind::kArray)) {
-    value = ReadArrayField(owner, field, !indexes || MayRunProgram(indexes), code);
-    owner = static_cast<const FieldArray&>(*value).GetOwner();
-  } else {
-    value = TranslateFieldAccess(owner, field, code);
+    code.SetResult(TranslateArrayField(owner, field, indexes, code));
+    return access;
   }
-  if (indexes) value = TranslateArrayElement(value, indexes, code);
-  const bool isArray = value->GetType().Is(TypeKind::kArray);  // which is in use for longer
-  if (owner && IsOwnedTemporary(owner) && !isArray) {
+  SemRef value = TranslateFieldAccess(owner, field, code);
+  if (indexes) value = TranslateArrayElement(value, indexes, code);  // an error
+  if (IsOwnedTemporary(owner)) {
     value = ReadAtOnce(value, code);
     EmitReleaseValue(owner, code);
   }
