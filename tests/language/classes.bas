@@ -70,7 +70,7 @@ End If
 same = a
 same.Deposit(100)            // expect: Ann: in
 Print Str(a.GetBalance())    // expect: 120
-same = Nil
+same = Account(Nil)          // of that class, but no object
 Print a.owner                // expect: Ann
 
 a.rates(1) = 2.5
@@ -83,6 +83,7 @@ list.Add("two")
 Print list.head.text + list.head.nextLink.text  // expect: twoone
 Print Str(list.length)                          // expect: 2
 
+same = Nil               // error 2
 Print Str(a.balance)     // error 11
 a.Log("text")            // error 11
 a = New Account          // error 9

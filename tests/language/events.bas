@@ -87,7 +87,7 @@ old = w.ok
 w.ok = New Button("Yes")
 old.Press(1)
 w.ok.Press(1)         // expect: main, Yes: 6
-w.ok = Nil
+w.ok = Button(Nil)
 If w.ok = Nil Then
   Print "none"        // expect: none
 End If
@@ -98,11 +98,11 @@ second = New Window("second")
 second.ok = b
 b.Press(1)            // expect: main, alone: 7
 Print second.ok.label  // expect: alone
-second.ok = Nil
+second.ok = Button(Nil)
 b.Press(1)            // expect: main, alone: 8
 
 // With the window, its handlers are gone.
-w = Nil
+w = Window(Nil)
 b.Press(1)
 
 b = New LoudButton("Bell")

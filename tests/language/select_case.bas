@@ -104,11 +104,11 @@ End Select
 
 
 Select Case c
-Case &cFF0000  // error 12
+Case c       // error 12
 End Select
 Select Case i
-Case "text"    // error 2
-Case 1, 2      // error 5
-Case 1 To 2    // error 5
-Case Else      // error 5
+Case 1, 2    // error 5
+Case 1 To 2  // error 5
+Case Else    // error 5
+Case "text"  // error 2
 End Select
