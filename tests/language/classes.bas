@@ -17,7 +17,7 @@ Class Account
 
   Sub Deposit(amount As Integer)
     balance = balance + amount
-    Log("in")
+    Note("in")
   End Sub
 
   Function GetBalance() As Integer
@@ -29,7 +29,7 @@ Class Account
     Return balance > other.balance
   End Function
 
-  Private Sub Log(text As String)
+  Private Sub Note(text As String)
     Print owner + ": " + text
   End Sub
 End Class
@@ -85,7 +85,7 @@ Print Str(list.length)                          // expect: 2
 
 same = Nil               // error 2
 Print Str(a.balance)     // error 11
-a.Log("text")            // error 11
+a.Note("text")           // error 11
 a = New Account          // error 9
 a = New Missing          // error 11
 a.missing = 1            // error 11

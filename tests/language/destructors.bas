@@ -51,10 +51,10 @@ Class Failing
   End Sub
 End Class
 
-Class WithParameter
-  Sub ~WithParameter(x As Integer)  // error 40
-  End Sub                           // error 5
-End Class
+Class Plain                 // error 40
+  Sub ~Plain(x As Integer)  // with it
+  End Sub                   // with it
+End Class                   // with it
 
 Dim a, b As Item
 Dim k As Keeper
@@ -87,7 +87,7 @@ Print "still there"     // expect: still there
 b = Item(Nil)                 // expect: -a
 
 Local                   // expect: end | -x | -y
-Print Pass(New Item("p")).name  // expect: p
+Print Pass(New Item("p")).name  // expect: -p | p
 a = New Item("next")
 
 a = New Item("outer")   // expect: -next

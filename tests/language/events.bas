@@ -58,13 +58,40 @@ Class LoudButton
   End Sub
 End Class
 
-Class WrongHandlers
+// A handler has the parameters and the result of its event.
+Class Mistaken
   WithEvents b As Button
+  WithEvents number As Integer        // error 38
   Dim plain As Button
 
-  Sub A() Handles plain.Pressed                  // error 37
-  End Sub                                        // error 5
+  Sub A() Handles plain.Pressed       // error 37
+  End Sub                             // with it
+  Sub A() Handles missing.Pressed     // error 11
+  End Sub                             // with it
+  Sub A() Handles Pressed             // error 5
 End Class
+
+Class Mismatch                            // error 39
+  Sub Pressed() Handles Event             // with it
+  End Sub                                 // with it
+End Class                                 // with it
+Class Mismatch                            // error 39
+  WithEvents b As Button                  // with it
+  Sub A() Handles b.Pressed               // with it
+  End Sub                                 // with it
+End Class                                 // with it
+Class Mismatch                            // error 39
+  WithEvents b As Button                  // with it
+  Sub A(text As String) Handles b.Asked   // with it
+  End Sub                                 // with it
+End Class                                 // with it
+Class Mismatch                            // error 39
+  WithEvents b As Button                  // with it
+  Sub A() Handles b.Missing               // with it
+  End Sub                                 // with it
+End Class                                 // with it
+Sub Outside() Handles b.Pressed           // error 30
+End Sub                                   // with it
 
 Dim w, second As Window
 Dim b, old As Button

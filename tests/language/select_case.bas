@@ -103,9 +103,9 @@ Select Case i
 End Select
 
 
-Select Case c
-Case c       // error 12
-End Select
+Select Case c  // error 12
+Case c         // with it
+End Select     // with it
 Select Case i
 Case 1, 2    // error 5
 Case 1 To 2  // error 5
