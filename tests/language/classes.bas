@@ -17,7 +17,7 @@ Class Account
 
   Sub Deposit(amount As Integer)
     balance = balance + amount
-    Log("in")
+    Note("in")
   End Sub
 
   Function GetBalance() As Integer
@@ -29,7 +29,7 @@ Class Account
     Return balance > other.balance
   End Function
 
-  Private Sub Log(text As String)
+  Private Sub Note(text As String)
     Print owner + ": " + text
   End Sub
 End Class
@@ -70,7 +70,7 @@ End If
 same = a
 same.Deposit(100)            // expect: Ann: in
 Print Str(a.GetBalance())    // expect: 120
-same = Nil
+same = Account(Nil)          // of that class, but no object
 Print a.owner                // expect: Ann
 
 a.rates(1) = 2.5
@@ -83,8 +83,9 @@ list.Add("two")
 Print list.head.text + list.head.nextLink.text  // expect: twoone
 Print Str(list.length)                          // expect: 2
 
+same = Nil               // error 2
 Print Str(a.balance)     // error 11
-a.Log("text")            // error 11
+a.Note("text")           // error 11
 a = New Account          // error 9
 a = New Missing          // error 11
 a.missing = 1            // error 11

@@ -1,6 +1,8 @@
 // The destructor runs when the last reference to an object goes. Its name is that of the class behind
 // a "~". Then the object's fields are released, and what it has from its superclass.
 
+Dim lastGhost As Object
+
 Class Item
   Dim name As String
   Dim inner As Item
@@ -49,14 +51,13 @@ Class Failing
   End Sub
 End Class
 
-Class WithParameter
-  Sub ~WithParameter(x As Integer)  // error 40
-  End Sub                           // error 5
-End Class
+Class Plain                 // error 40
+  Sub ~Plain(x As Integer)  // with it
+  End Sub                   // with it
+End Class                   // with it
 
 Dim a, b As Item
 Dim k As Keeper
-Dim lastGhost As Object
 
 Sub Local()
   Dim x, y As Item
@@ -73,7 +74,7 @@ Sub DropFailing()
   Dim f As Failing
   f = New Failing
   f.inner = New Item("inner")
-  f = Nil
+  f = Failing(Nil)
   Print "never"
 Exception e As NilObjectException
   Print "caught"
@@ -81,25 +82,25 @@ End Sub
 
 a = New Item("a")
 b = a
-a = Nil
+a = Item(Nil)
 Print "still there"     // expect: still there
-b = Nil                 // expect: -a
+b = Item(Nil)                 // expect: -a
 
 Local                   // expect: end | -x | -y
-Print Pass(New Item("p")).name  // expect: p
+Print Pass(New Item("p")).name  // expect: -p | p
 a = New Item("next")
 
 a = New Item("outer")   // expect: -next
 a.inner = New Item("inner")
-a = Nil                 // expect: -outer | -inner
+a = Item(Nil)                 // expect: -outer | -inner
 a = New Special("s")
-a = Nil                 // expect: special | -s
+a = Item(Nil)                 // expect: special | -s
 
 k = New Keeper
 k.kept = New Item("kept")
 k.watched = New Item("watched")
 k.items.Append(New Item("0"))
 k.items.Append(New Item("1"))
-k = Nil                 // expect: keeper | -watched | -kept | -0 | -1
+k = Keeper(Nil)                 // expect: keeper | -watched | -kept | -0 | -1
 
 DropFailing             // expect: -inner | caught

@@ -58,13 +58,40 @@ Class LoudButton
   End Sub
 End Class
 
-Class WrongHandlers
+// A handler has the parameters and the result of its event.
+Class Mistaken
   WithEvents b As Button
+  WithEvents number As Integer        // error 38
   Dim plain As Button
 
-  Sub A() Handles plain.Pressed                  // error 37
-  End Sub                                        // error 5
+  Sub A() Handles plain.Pressed       // error 37
+  End Sub                             // with it
+  Sub A() Handles missing.Pressed     // error 11
+  End Sub                             // with it
+  Sub A() Handles Pressed             // error 5
 End Class
+
+Class Mismatch                            // error 39
+  Sub Pressed() Handles Event             // with it
+  End Sub                                 // with it
+End Class                                 // with it
+Class Mismatch                            // error 39
+  WithEvents b As Button                  // with it
+  Sub A() Handles b.Pressed               // with it
+  End Sub                                 // with it
+End Class                                 // with it
+Class Mismatch                            // error 39
+  WithEvents b As Button                  // with it
+  Sub A(text As String) Handles b.Asked   // with it
+  End Sub                                 // with it
+End Class                                 // with it
+Class Mismatch                            // error 39
+  WithEvents b As Button                  // with it
+  Sub A() Handles b.Missing               // with it
+  End Sub                                 // with it
+End Class                                 // with it
+Sub Outside() Handles b.Pressed           // error 30
+End Sub                                   // with it
 
 Dim w, second As Window
 Dim b, old As Button
@@ -87,7 +114,7 @@ old = w.ok
 w.ok = New Button("Yes")
 old.Press(1)
 w.ok.Press(1)         // expect: main, Yes: 6
-w.ok = Nil
+w.ok = Button(Nil)
 If w.ok = Nil Then
   Print "none"        // expect: none
 End If
@@ -98,11 +125,11 @@ second = New Window("second")
 second.ok = b
 b.Press(1)            // expect: main, alone: 7
 Print second.ok.label  // expect: alone
-second.ok = Nil
+second.ok = Button(Nil)
 b.Press(1)            // expect: main, alone: 8
 
 // With the window, its handlers are gone.
-w = Nil
+w = Window(Nil)
 b.Press(1)
 
 b = New LoudButton("Bell")

@@ -144,6 +144,16 @@ For i = 1 To 1000
 Next
 Print s  // expect: 1000!
 
+For missing = 1 To 2            // error 11
+Next                            // with it
+For s = "a" To "b"              // error 2
+Next                            // with it
+While 1                         // error 2
+Wend                            // with it
+Do Until "text"                 // error 2
+Loop                            // with it
+If i Then                       // error 2
+End If                          // with it
 Exit For                        // error 5
 Next i                          // error 5
 Do While i < 3                  // error 5

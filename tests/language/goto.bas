@@ -17,6 +17,8 @@ Sub Skip()
   GoTo again
   Print "never"
 again:
+  GoTo found      // error 11
+skipped:
   Print "skipped"
 End Sub
 
@@ -35,6 +37,7 @@ found:
 Print Str(i)  // expect: 3
 
 GoTo nowhere  // error 11
+GoTo skipped  // error 11
 GoTo 10       // error 5
 found:        // error 22
 GoTo finish

@@ -131,7 +131,7 @@ o = s
 If Not (o IsA Circle) Then
   Print "not a circle"  // expect: not a circle
 End If
-s = Nil
+s = Shape(Nil)
 If s = Nil Then
   Print "nothing"     // expect: nothing
 End If

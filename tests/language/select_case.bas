@@ -103,12 +103,12 @@ Select Case i
 End Select
 
 
-Select Case c
-Case &cFF0000  // error 12
-End Select
+Select Case c  // error 12
+Case c         // with it
+End Select     // with it
 Select Case i
-Case "text"    // error 2
-Case 1, 2      // error 5
-Case 1 To 2    // error 5
-Case Else      // error 5
+Case 1, 2    // error 5
+Case 1 To 2  // error 5
+Case Else    // error 5
+Case "text"  // error 2
 End Select
