@@ -27,6 +27,12 @@ const void* MathOf() {
   return RoutineOf<function>();
 }
 
+// Of a routine that takes any number of indexes.
+template <class Routine>
+const void* Address(Routine* routine) {
+  return reinterpret_cast<const void*>(routine);
+}
+
 template <BuiltInClass builtInClass>
 RuntimeClass* Lookup() {
   return GetBuiltInClass(builtInClass);
@@ -152,7 +158,7 @@ const BuiltInFunction kFunctions[] = {
     {nullptr, "", "objectToVariant", RoutineOf<objectToVariant>()},
     {nullptr, "", "stringToVariant", RoutineOf<stringToVariant>()},
     {nullptr, "", "booleanToVariant", RoutineOf<booleanToVariant>()},
-    {nullptr, "", "KeskYieldToKS", RoutineOf<KeskYieldToKS>()},
+    {nullptr, "", "KeskYieldToKS", RoutineOf<YieldToHost>()},
     {nullptr, "", "RuntimeCreateArray", Address(RuntimeCreateArray)},
     {nullptr, "", "RuntimeDisposeArray", RoutineOf<RuntimeDisposeArray>()},
     {nullptr, "", "RuntimeMoveArrayElements", RoutineOf<RuntimeMoveArrayElements>()},
