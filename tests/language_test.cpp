@@ -20,7 +20,9 @@
 #include <vector>
 
 #include "engine/script_engine.h"
+#include "runtime/objects.h"
 #include "script_base/check.h"
+#include "script_base/small_blocks.h"
 
 namespace {
 
@@ -113,6 +115,22 @@ TEST_P(LanguageTest, PrintsWhatIsExpected) {
   EXPECT_EQ(Describe(engine.errors), "");
   EXPECT_EQ(engine.printed, program.expected);
   EXPECT_EQ(CountFailedAssertions(), 0u);
+}
+
+TEST_P(LanguageTest, LeavesNothingBehind) {
+  const LanguageProgram program = ReadProgram(Folder() / GetParam());
+  RecordingEngine engine;
+  engine.SetSource(program.Source());
+  engine.Run();
+  const std::int32_t blocks = CountSmallBlocks();
+  const std::int32_t abandoned = CountAbandonedObjects();
+  for (int i = 0; i < 1000; i++) {
+    engine.printed.clear();
+    engine.Run();
+    ASSERT_EQ(CountSmallBlocks(), blocks) << "after run " << i;
+  }
+  EXPECT_EQ(CountAbandonedObjects(), abandoned);
+  EXPECT_EQ(engine.printed, program.expected);
 }
 
 TEST_P(LanguageTest, ReportsItsErrors) {

@@ -518,11 +518,11 @@ TEST(IA32CodeGeneratorTest, ProgramsPauseAndCanBeDiscarded) {
     const std::unique_ptr<LinkedProgram> endless = program.Link();
 
     Program other;
-    other.Call("Recursion", {});
+    other.Call("Thrower", {});
     other.Note(9);
     other.EndMain();
-    other.BeginFunction("Recursion");
-    other.Call("Recursion", {});
+    other.BeginFunction("Thrower");
+    other.CallLibrary("FailWith", {OperandZero});
     other.EndFunction();
     const std::unique_ptr<LinkedProgram> whole = other.Link();
 
@@ -534,7 +534,7 @@ TEST(IA32CodeGeneratorTest, ProgramsPauseAndCanBeDiscarded) {
     for (int i = 0; i < 20; i++) {
       EXPECT_FALSE(slices.RunFor(milliseconds(i % 3)));
       whole->Run(other);
-      EXPECT_EQ(other.TakeNotes(), "9 | 1");
+      EXPECT_EQ(other.TakeNotes(), "9 | 2");
     }
     slices.Discard();
     thread.join();
