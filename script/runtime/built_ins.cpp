@@ -152,7 +152,7 @@ const BuiltInFunction kFunctions[] = {
     {nullptr, "", "objectToVariant", RoutineOf<objectToVariant>()},
     {nullptr, "", "stringToVariant", RoutineOf<stringToVariant>()},
     {nullptr, "", "booleanToVariant", RoutineOf<booleanToVariant>()},
-    {nullptr, "", "KeskYieldToKS", RoutineOf<KeskYieldToKS>()},
+    {nullptr, "", "KeskYieldToKS", RoutineOf<YieldToEngine>()},
     {nullptr, "", "RuntimeCreateArray", Address(RuntimeCreateArray)},
     {nullptr, "", "RuntimeDisposeArray", RoutineOf<RuntimeDisposeArray>()},
     {nullptr, "", "RuntimeMoveArrayElements", RoutineOf<RuntimeMoveArrayElements>()},
