@@ -27,12 +27,6 @@ const void* MathOf() {
   return RoutineOf<function>();
 }
 
-// Of a routine that takes any number of indexes.
-template <class Routine>
-const void* Address(Routine* routine) {
-  return reinterpret_cast<const void*>(routine);
-}
-
 template <BuiltInClass builtInClass>
 RuntimeClass* Lookup() {
   return GetBuiltInClass(builtInClass);
@@ -40,6 +34,12 @@ RuntimeClass* Lookup() {
 
 void RuntimeNilObject() {
   RaiseNewException(BuiltInClass::kNilObjectException);
+}
+
+// Of a routine with a varying number of arguments.
+template <class Routine>
+const void* Address(Routine* routine) {
+  return reinterpret_cast<const void*>(routine);
 }
 
 const BuiltInFunction kFunctions[] = {
@@ -152,7 +152,7 @@ const BuiltInFunction kFunctions[] = {
     {nullptr, "", "objectToVariant", RoutineOf<objectToVariant>()},
     {nullptr, "", "stringToVariant", RoutineOf<stringToVariant>()},
     {nullptr, "", "booleanToVariant", RoutineOf<booleanToVariant>()},
-    {nullptr, "", "KeskYieldToKS", RoutineOf<YieldToEngine>()},
+    {nullptr, "", "KeskYieldToKS", RoutineOf<YieldToHost>()},
     {nullptr, "", "RuntimeCreateArray", Address(RuntimeCreateArray)},
     {nullptr, "", "RuntimeDisposeArray", RoutineOf<RuntimeDisposeArray>()},
     {nullptr, "", "RuntimeMoveArrayElements", RoutineOf<RuntimeMoveArrayElements>()},

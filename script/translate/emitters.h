@@ -82,8 +82,7 @@ bool ParameterKindsMatch(const FunctionInfo& original, const FunctionInfo& repla
 // Procedures.
 
 // What is left to do for Exit and GoTo when all statements of a procedure are there: an Exit
-// outside everything that takes one does nothing; a GoTo without its label is error 11, a label
-// that stands twice error 22.
+// outside everything that takes one does nothing, a GoTo without its label is error 11.
 void FinishJumps(IRCode& statements);
 
 // Exceptions.

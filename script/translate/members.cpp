@@ -51,11 +51,15 @@ SemRef TranslateFieldAccess(const SemRef& object, const SmartRef<VariableInfo>& 
   return address;
 }
 
-SemRef ReadArrayField(const SemRef& object, const SmartRef<VariableInfo>& field, bool isAtRisk,
-                      SemCode& code) {
+SmartRef<FieldArray> ReadArrayField(const SemRef& object, const SmartRef<VariableInfo>& field,
+                                    bool isAtRisk, SemCode& code) {
   SemRef owner = ReadObject(object, code);
   SemRef kept;
-  if (isAtRisk && !IsSelfOrMe(owner)) owner = kept = KeepReference(owner->GetOperand(), code);
+  if (IsOwnedTemporary(owner)) {
+    kept = owner;
+  } else if (isAtRisk && !IsSelfOrMe(owner)) {
+    kept = owner = KeepReference(owner->GetOperand(), code);
+  }
   const SemRef address = TranslateFieldAccess(owner, field, code);
   const SemRef array = NewTemporary(field->GetType(), "array", Ownership::kBorrowed);
   code.Emit(IROpcode::PeekI, address->GetOperand(), EmptyOperand, array->GetOperand());
@@ -76,31 +80,47 @@ SmartRef<VariableInfo> FindUsableField(const ClassRef& owner, const ScriptString
 
 namespace {
 
+// The value of a field or element whose object is let go of right after.
+SemRef ReadAtOnce(const SemRef& address, SemCode& code) {
+  const TypeDescriptor type = address->GetType().ValueType();
+  const SemRef value = ConvertValue(address, type, code);
+  if (!type.Is(TypeKind::kBoolean)) return value;
+  // And, Or and Not tell a Boolean from the address of one.
+  const SemRef place = NewTemporary(TypeDescriptor::ByRef(type), "place");
+  code.Emit(IROpcode::Ref, value->GetOperand(), EmptyOperand, place->GetOperand());
+  return place;
+}
+
+// object.list, or object.list(indexes)
+SemRef TranslateArrayField(const SemRef& object, const SmartRef<VariableInfo>& field,
+                           const SemRef& indexes, SemCode& code) {
+  const SmartRef<FieldArray> array =
+      ReadArrayField(object, field, !indexes || MayRunProgram(indexes), code);
+  if (!indexes) return array;
+  const SemRef element = TranslateArrayElement(array, indexes, code);
+  if (!array->GetOwner()) return element;
+  const SemRef value = ReadAtOnce(element, code);
+  ReleaseArrayOwner(array, code);
+  return value;
+}
+
 // object.field, or object.field(indexes)
-SemRef TranslateField(SemRef object, const SmartRef<VariableInfo>& field, const SemRef& indexes) {
+SemRef TranslateField(const SemRef& object, const SmartRef<VariableInfo>& field,
+                      const SemRef& indexes) {
   SemRef access = MakeRef<SemCode>();
   SemCode& code = *access->AsCode();
-  object = TakeOperand(object, code);
-  if (!field->GetType().Is(TypeKind::kArray)) {
-    const SemRef address = TranslateFieldAccess(object, field, code);
-    code.SetResult(indexes ? TranslateArrayElement(address, indexes, code) : address);
+  const SemRef owner = TakeOperand(object, code);
+  if (field->GetType().Is(TypeKind::kArray)) {
+    code.SetResult(TranslateArrayField(owner, field, indexes, code));
     return access;
   }
-  const bool isAtRisk = !indexes || MayRunProgram(indexes);
-  const SemRef array = ReadArrayField(object, field, isAtRisk, code);
-  if (!indexes) {
-    code.SetResult(array);
-    return access;
+  SemRef value = TranslateFieldAccess(owner, field, code);
+  if (indexes) value = TranslateArrayElement(value, indexes, code);  // an error
+  if (IsOwnedTemporary(owner)) {
+    value = ReadAtOnce(value, code);
+    EmitReleaseValue(owner, code);
   }
-  SemRef element = TranslateArrayElement(array, indexes, code);
-  const TypeDescriptor type = element->GetType();
-  // Read at once, so that the array's object can go. Only a Boolean is used otherwise by its
-  // address.
-  if (isAtRisk && type.ValueKind() != TypeKind::kBoolean) {
-    element = ConvertValue(std::move(element), type.ValueType(), code);
-    ReleaseArrayOwner(array, code);
-  }
-  code.SetResult(element);
+  code.SetResult(value);
   return access;
 }
 
@@ -149,7 +169,7 @@ SemRef TranslateMemberCall(SemRef object, const SemRef& member, const SemRef& ar
       return call;
     }
     if (const SmartRef<VariableInfo> field = FindUsableField(owner, name)) {
-      return TranslateField(std::move(object), field, arguments);
+      return TranslateField(object, field, arguments);
     }
   }
   if (object->GetType().Is(TypeKind::kArray) && IsArrayMethodName(name)) {
