@@ -37,6 +37,9 @@ SemRef KeepReference(const IROperand& borrowed, SemCode& code);
 // Releases what an owned temporary still holds, before it is filled again. Nothing for other kinds
 // and for borrowed ones.
 void EmitReleaseValue(const SemRef& value, SemCode& code);
+// Releases the objects that the temporaries still hold that the code from `first` on has filled.
+// They would live on until the procedure ends.
+void ReleaseTemporaries(SemCode& code, std::int32_t first = 0);
 // Releases all that the variables of the scope hold, but those that are borrowed.
 SemRef FinalizeScope(const SmartRef<Scope>& scope, const SemRef& excluded = {});
 
