@@ -54,7 +54,7 @@ class Program : public RuntimeServices {
     AddRoutine("Scale", &Scale);
     AddRoutine("FailWith", &FailWith);
     AddRoutine("CallBack", &CallBack);
-    AddRoutine("KeskYieldToKS", &KeskYieldToKS);
+    AddRoutine("KeskYieldToKS", &YieldToHost);
     AddRoutine("RuntimeRaiseException", &RaiseException);
     AddRoutine("RuntimeReraiseException", &ReraiseException);
     AddRoutine("RuntimeUnlockObject", &RuntimeUnlockObject);
