@@ -27,6 +27,12 @@ const void* MathOf() {
   return RoutineOf<function>();
 }
 
+// Of a routine that takes any number of indexes.
+template <class Routine>
+const void* Address(Routine* routine) {
+  return reinterpret_cast<const void*>(routine);
+}
+
 template <BuiltInClass builtInClass>
 RuntimeClass* Lookup() {
   return GetBuiltInClass(builtInClass);
