@@ -71,6 +71,11 @@ Sub Change(ByRef number As Integer, ByRef text As String, ByRef thing As Animal)
   thing = New Cat(text)
 End Sub
 
+Function Shorten(ByRef text As String) As String
+  text = "short"
+  Return "cut"
+End Function
+
 Sub Forward(ByRef text As String)
   Dim number As Integer
   Dim thing As Animal
@@ -144,11 +149,20 @@ t = "one"
 u = t
 t = t + t
 Print u + t                             // expect: oneoneone
+For i = 1 To 3
+  t = t + Str(i) + Left(t, 1)
+  u = t
+  t = t + "-"
+Next
+Print t                                 // expect: oneone1o-2o-3o-
+Print u                                 // expect: oneone1o-2o-3o
+t = t + Shorten(t)                      // a variable is read after the calls beside it
+Print t                                 // expect: shortcut
 
 // What is given for a ByRef parameter must be a variable of just that type.
 t = "Kim"
 Change i, t, a
-Print t + Str(i)                        // expect: Kim!13
+Print t + Str(i)                        // expect: Kim!5
 Forward t                               // expect: ~Kim!!
 Print t                                 // expect: Kim!!
 a = Animal(Nil)                         // expect: ~Kim!
