@@ -134,6 +134,7 @@ const BuiltInFunction kFunctions[] = {
     // For generated code alone.
     {nullptr, "", "RuntimeStringCompare", RoutineOf<RuntimeStringCompare>()},
     {nullptr, "", "RuntimeAddString", RoutineOf<RuntimeAddString>()},
+    {nullptr, "", "RuntimeAppendString", RoutineOf<RuntimeAppendString>()},
     {nullptr, "", "RuntimeLockString", RoutineOf<RuntimeLockString>()},
     {nullptr, "", "RuntimeUnlockString", RoutineOf<RuntimeUnlockString>()},
     {nullptr, "", "RuntimeLockUnlockStrings", RoutineOf<RuntimeLockUnlockStrings>()},
