@@ -9,18 +9,24 @@ namespace {
 void MoveToProgram(const SemRef& part, SemCode& program) {
   SemCode* const code = part ? part->AsCode() : nullptr;
   if (!code) return;
-  for (IRInstruction& instruction : code->GetInstructions()) {
+  IRCode instructions = std::move(code->GetInstructions());
+  for (IRInstruction& instruction : instructions) {
     program.GetInstructions().Append(std::move(instruction));
   }
-  code->GetInstructions().Clear();
 }
 
 void MoveDeclarations(const SemRef& declarations, bool areFunctions, SemCode& program) {
-  for (const SemRef& declaration : Elements(declarations)) {
+  const auto isWanted = [&](const SemRef& declaration) {
     SemCode* const code = declaration ? declaration->AsCode() : nullptr;
-    if (code && IsFunctionBlock(code->GetInstructions()) == areFunctions) {
-      MoveToProgram(declaration, program);
-    }
+    return code && IsFunctionBlock(code->GetInstructions()) == areFunctions;
+  };
+  std::int32_t count = program.GetInstructions().Count();
+  for (const SemRef& declaration : Elements(declarations)) {
+    if (isWanted(declaration)) count += declaration->AsCode()->GetInstructions().Count();
+  }
+  program.GetInstructions().Reserve(count);
+  for (const SemRef& declaration : Elements(declarations)) {
+    if (isWanted(declaration)) MoveToProgram(declaration, program);
   }
 }
 
