@@ -5,21 +5,11 @@
 
 namespace {
 
-// The part is at its end here, so its instructions can be taken rather than copied.
-void MoveToProgram(const SemRef& part, SemCode& program) {
-  SemCode* const code = part ? part->AsCode() : nullptr;
-  if (!code) return;
-  for (IRInstruction& instruction : code->GetInstructions()) {
-    program.GetInstructions().Append(std::move(instruction));
-  }
-  code->GetInstructions().Clear();
-}
-
 void MoveDeclarations(const SemRef& declarations, bool areFunctions, SemCode& program) {
   for (const SemRef& declaration : Elements(declarations)) {
     SemCode* const code = declaration ? declaration->AsCode() : nullptr;
     if (code && IsFunctionBlock(code->GetInstructions()) == areFunctions) {
-      MoveToProgram(declaration, program);
+      program.Append(declaration);
     }
   }
 }
@@ -31,7 +21,7 @@ void MoveDeclarations(const SemRef& declarations, bool areFunctions, SemCode& pr
 void FinishProgram(const SemRef& declarations, const SemRef& statements) {
   SemCode program;
   MoveDeclarations(declarations, false, program);
-  MoveToProgram(statements, program);
+  program.Append(statements);
 
   // Exit statements outside all loops lead here, and so does a failure of the run-time library: the
   // program ends, but its variables are released.
