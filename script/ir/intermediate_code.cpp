@@ -47,6 +47,71 @@ const IROperand OperandFalse =
     IROperand::FromConstant(ConstValue::OfInteger(0), TypeKind::kBoolean);
 const IROperand OperandTrue = IROperand::FromConstant(ConstValue::OfInteger(1), TypeKind::kBoolean);
 
+namespace {
+
+constexpr std::size_t kShortCode = 16;     // is moved, so that segments don't get too small
+constexpr std::size_t kSegmentSize = 256;  // is not exceeded by adding
+
+}  // namespace
+
+IRCode::IRCode(IRCode&& other) noexcept {
+  *this = std::move(other);
+}
+
+IRCode& IRCode::operator=(IRCode&& other) noexcept {
+  mFull = std::move(other.mFull);
+  mLast = std::move(other.mLast);
+  mFullCount = std::exchange(other.mFullCount, 0);
+  other.mFull.clear();
+  other.mLast.clear();
+  mFoundSegment = other.mFoundSegment = 0;
+  mFoundStart = other.mFoundStart = 0;
+  return *this;
+}
+
+void IRCode::Clear() {
+  *this = IRCode();
+}
+
+void IRCode::CloseLast() {
+  if (mLast.empty()) return;
+  mFullCount += static_cast<std::int32_t>(mLast.size());
+  mFull.push_back(std::move(mLast));
+  mLast.clear();
+}
+
+void IRCode::Append(IRInstruction instruction) {
+  if (mLast.size() >= kSegmentSize) {
+    CloseLast();
+    mLast.reserve(kSegmentSize);
+  }
+  mLast.push_back(std::move(instruction));
+}
+
+void IRCode::Append(IRCode&& other) {
+  if (IsEmpty()) {
+    *this = std::move(other);
+  } else if (other.mFull.empty() && other.mLast.size() < kShortCode) {
+    for (IRInstruction& instruction : other.mLast) Append(std::move(instruction));
+  } else {
+    CloseLast();
+    for (Segment& segment : other.mFull) mFull.push_back(std::move(segment));
+    mFullCount += other.mFullCount;
+    mLast = std::move(other.mLast);
+  }
+  other.Clear();
+}
+
+const IRInstruction& IRCode::operator[](std::int32_t index) const {
+  if (index < mFoundStart) mFoundSegment = mFoundStart = 0;
+  for (;; mFoundSegment++) {
+    const Segment& segment = GetSegment(mFoundSegment);
+    const auto size = static_cast<std::int32_t>(segment.size());
+    if (index - mFoundStart < size) return segment[index - mFoundStart];
+    mFoundStart += size;
+  }
+}
+
 bool IsFunctionBlock(const IRCode& code) {
   return code.Count() > 1 && code[0].opcode == IROpcode::Label && code[0].a.IsConstant() &&
          code[0].a.GetType().Is(TypeKind::kString);

@@ -8,7 +8,11 @@
 // one first.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <iterator>
+#include <utility>
+#include <vector>
 
 #include "ir/types.h"
 #include "script_base/runtime_routines.h"
@@ -132,7 +136,73 @@ struct IRInstruction {
   std::int32_t line = 0;  // line ends that had been read when it was made
 };
 
-using IRCode = SimpleVector<IRInstruction>;
+// Instructions in order. Joining two of them moves hardly any: a procedure is put together from its
+// innermost blocks outwards, and each level would move them all again.
+class IRCode {
+ public:
+  IRCode() = default;
+  IRCode(const IRCode&) = default;
+  IRCode(IRCode&& other) noexcept;
+  IRCode& operator=(const IRCode&) = default;
+  IRCode& operator=(IRCode&& other) noexcept;  // leaves the other one empty
+
+  std::int32_t Count() const { return mFullCount + static_cast<std::int32_t>(mLast.size()); }
+  bool IsEmpty() const { return mLast.empty(); }
+  void Clear();
+
+  void Append(IRInstruction instruction);
+  void Append(IRCode&& other);  // leaves it empty
+
+  // Fast for the first one, and for one after the other.
+  const IRInstruction& operator[](std::int32_t index) const;
+
+  template <class Code, class Instruction>
+  class Iterator {
+   public:
+    using iterator_category = std::forward_iterator_tag;
+    using value_type = IRInstruction;
+    using difference_type = std::ptrdiff_t;
+    using pointer = Instruction*;
+    using reference = Instruction&;
+
+    Iterator(Code* code, std::size_t segment) : mCode(code), mSegment(segment) {}
+    Instruction& operator*() const { return mCode->GetSegment(mSegment)[mIndex]; }
+    Iterator& operator++() {
+      if (++mIndex == mCode->GetSegment(mSegment).size()) {
+        mSegment++;
+        mIndex = 0;
+      }
+      return *this;
+    }
+    bool operator==(const Iterator&) const = default;
+
+   private:
+    Code* mCode;
+    std::size_t mSegment;
+    std::size_t mIndex = 0;
+  };
+  auto begin() { return Iterator<IRCode, IRInstruction>(this, 0); }
+  auto end() { return Iterator<IRCode, IRInstruction>(this, SegmentCount()); }
+  auto begin() const { return Iterator<const IRCode, const IRInstruction>(this, 0); }
+  auto end() const { return Iterator<const IRCode, const IRInstruction>(this, SegmentCount()); }
+
+ private:
+  using Segment = std::vector<IRInstruction>;
+
+  std::size_t SegmentCount() const { return mFull.size() + !mLast.empty(); }
+  Segment& GetSegment(std::size_t index) { return index < mFull.size() ? mFull[index] : mLast; }
+  const Segment& GetSegment(std::size_t index) const {
+    return index < mFull.size() ? mFull[index] : mLast;
+  }
+  void CloseLast();
+
+  std::vector<Segment> mFull;  // none is empty
+  std::int32_t mFullCount = 0;
+  Segment mLast;  // where instructions are added; empty only when there are none at all
+  // Where the last index was found.
+  mutable std::size_t mFoundSegment = 0;
+  mutable std::int32_t mFoundStart = 0;
+};
 
 // Whether this is the code of a function, not of the main program.
 bool IsFunctionBlock(const IRCode& code);

@@ -24,14 +24,7 @@ void SemCode::Emit(IROpcode opcode, const IROperand& a, const IROperand& b, cons
 
 void SemCode::Append(const SemRef& other) {
   SemCode* const code = other ? other->AsCode() : nullptr;
-  if (!code || code == this) return;
-  IRCode added = std::move(code->mInstructions);
-  code->mInstructions.Clear();
-  if (mInstructions.IsEmpty()) {
-    mInstructions = std::move(added);
-  } else {
-    for (IRInstruction& instruction : added) mInstructions.Append(std::move(instruction));
-  }
+  if (code && code != this) mInstructions.Append(std::move(code->mInstructions));
 }
 
 void SemCode::CallRoutine(RuntimeRoutine routine, std::initializer_list<IROperand> arguments,

@@ -5,28 +5,12 @@
 
 namespace {
 
-// The part is at its end here, so its instructions can be taken rather than copied.
-void MoveToProgram(const SemRef& part, SemCode& program) {
-  SemCode* const code = part ? part->AsCode() : nullptr;
-  if (!code) return;
-  IRCode instructions = std::move(code->GetInstructions());
-  for (IRInstruction& instruction : instructions) {
-    program.GetInstructions().Append(std::move(instruction));
-  }
-}
-
 void MoveDeclarations(const SemRef& declarations, bool areFunctions, SemCode& program) {
-  const auto isWanted = [&](const SemRef& declaration) {
+  for (const SemRef& declaration : Elements(declarations)) {
     SemCode* const code = declaration ? declaration->AsCode() : nullptr;
-    return code && IsFunctionBlock(code->GetInstructions()) == areFunctions;
-  };
-  std::int32_t count = program.GetInstructions().Count();
-  for (const SemRef& declaration : Elements(declarations)) {
-    if (isWanted(declaration)) count += declaration->AsCode()->GetInstructions().Count();
-  }
-  program.GetInstructions().Reserve(count);
-  for (const SemRef& declaration : Elements(declarations)) {
-    if (isWanted(declaration)) MoveToProgram(declaration, program);
+    if (code && IsFunctionBlock(code->GetInstructions()) == areFunctions) {
+      program.Append(declaration);
+    }
   }
 }
 
@@ -37,7 +21,7 @@ void MoveDeclarations(const SemRef& declarations, bool areFunctions, SemCode& pr
 void FinishProgram(const SemRef& declarations, const SemRef& statements) {
   SemCode program;
   MoveDeclarations(declarations, false, program);
-  MoveToProgram(statements, program);
+  program.Append(statements);
 
   // Exit statements outside all loops lead here, and so does a failure of the run-time library: the
   // program ends, but its variables are released.
