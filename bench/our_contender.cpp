@@ -9,20 +9,20 @@ namespace {
 class Ours : public Contender {
  public:
   Ours(const std::string& folder, std::uint32_t count)
-      : path_(folder + "/people.ydb"), count_(count) {
-    host_.Load("Y4KS");
-    host_.Call("YolvaneInit", static_cast<std::int32_t>(kCacheSize));
-    database_ = host_.New("YDataBase");
-    database_.Call("Create", host_.New("FolderItem", path_), 4, 4096);
+      : mPath(folder + "/people.ydb"), mCount(count) {
+    mHost.Load("Y4KS");
+    mHost.Call("YolvaneInit", static_cast<std::int32_t>(kCacheSize));
+    mDatabase = mHost.New("YDataBase");
+    mDatabase.Call("Create", mHost.New("FolderItem", mPath), 4, 4096);
     Execute(
         "create table Person (Key Long unique, Name VarChar(64) indexed, Balance Double, "
         "Birthday Date)");
     Execute("create table Visit (Person Long indexed, Place VarChar(20))");
   }
   ~Ours() override {
-    database_.Call("Close");
-    database_ = {};
-    host_.Call("YolvaneShutDown");
+    mDatabase.Call("Close");
+    mDatabase = {};
+    mHost.Call("YolvaneShutDown");
   }
 
   Outcome AddAll() override {
@@ -31,8 +31,8 @@ class Ours : public Contender {
     const host::Object name = Field(people, "Name");
     const host::Object balance = Field(people, "Balance");
     const host::Object birthday = Field(people, "Birthday");
-    for (std::uint32_t i = 0; i < count_; ++i) {
-      const Person one(i, count_);
+    for (std::uint32_t i = 0; i < mCount; ++i) {
+      const Person one(i, mCount);
       people.Call("SetBlank");
       key.Set("Value", one.key);
       name.Call("SetString", one.name);
@@ -44,20 +44,20 @@ class Ours : public Contender {
     const host::Object person = Field(visits, "Person");
     const host::Object place = Field(visits, "Place");
     for (std::uint32_t i = 0; i < kVisits; ++i) {
-      const Visit one(i, count_);
+      const Visit one(i, mCount);
       visits.Call("SetBlank");
       person.Set("Value", one.person);
       place.Call("SetString", one.place);
       visits.Call("AddRecord");
     }
-    database_.Call("Flush");
-    return {count_ + kVisits, 0};
+    mDatabase.Call("Flush");
+    return {mCount + kVisits, 0};
   }
 
   Outcome Reopen() override {
-    database_.Call("Close");
-    database_ = host_.New("YDataBase");
-    if (!database_.Call("Open", host_.New("FolderItem", path_)).AsBoolean()) Fail();
+    mDatabase.Call("Close");
+    mDatabase = mHost.New("YDataBase");
+    if (!mDatabase.Call("Open", mHost.New("FolderItem", mPath)).AsBoolean()) Fail();
     return {};
   }
 
@@ -65,7 +65,7 @@ class Ours : public Contender {
     Outcome outcome;
     for (std::uint32_t i = 0; i < kLookUps; ++i) {
       const host::Object found = Select("select Name, Balance from Person where Key = " +
-                                        std::to_string(PickKey(i, count_)));
+                                        std::to_string(PickKey(i, mCount)));
       if (found.Get("RecordCount").AsInteger() == 0) continue;
       ++outcome.rows;
       outcome.sum += Column(found, 1).Call("GetString").AsString().size() +
@@ -77,7 +77,7 @@ class Ours : public Contender {
   Outcome ReadRanges() override {
     Outcome outcome;
     for (std::uint32_t i = 0; i < kRanges; ++i) {
-      const std::int32_t low = Scatter(i, count_ - kRangeSize);
+      const std::int32_t low = Scatter(i, mCount - kRangeSize);
       const host::Object found =
           Select("select Balance from Person where Key >= " + std::to_string(low) + " and Key < " +
                  std::to_string(low + kRangeSize));
@@ -124,37 +124,37 @@ class Ours : public Contender {
   }
 
   Outcome UpdateTenth() override {
-    return Change("update Person set Balance = 1 where Key < " + std::to_string(count_ / 10));
+    return Change("update Person set Balance = 1 where Key < " + std::to_string(mCount / 10));
   }
   Outcome DeleteTenth() override {
-    return Change("delete from Person where Key < " + std::to_string(count_ / 10));
+    return Change("delete from Person where Key < " + std::to_string(mCount / 10));
   }
 
  private:
   [[noreturn]] void Fail() const {
-    throw std::runtime_error(database_.Get("ErrString").AsString());
+    throw std::runtime_error(mDatabase.Get("ErrString").AsString());
   }
 
   std::int32_t Execute(const std::string& sql) {
-    const std::int32_t count = database_.Call("SqlExecute", sql).AsInteger();
-    if (database_.Get("ErrNumber").AsInteger() != 0) Fail();
+    const std::int32_t count = mDatabase.Call("SqlExecute", sql).AsInteger();
+    if (mDatabase.Get("ErrNumber").AsInteger() != 0) Fail();
     return count;
   }
 
   Outcome Change(const std::string& sql) {
     const std::int32_t count = Execute(sql);
-    database_.Call("Flush");
+    mDatabase.Call("Flush");
     return {static_cast<std::uint64_t>(count), 0};
   }
 
   host::Object Select(const std::string& sql) const {
-    host::Object cursor = database_.Call("SqlSelect", sql).AsObject();
+    host::Object cursor = mDatabase.Call("SqlSelect", sql).AsObject();
     if (cursor.IsNil()) Fail();
     return cursor;
   }
 
   host::Object Table(const char* name) const {
-    return database_.Call("BaseObject", name).AsObject();
+    return mDatabase.Call("BaseObject", name).AsObject();
   }
   static host::Object Field(const host::Object& table, const char* name) {
     return table.Call("Field", name).AsObject();
@@ -181,10 +181,10 @@ class Ours : public Contender {
     return outcome;
   }
 
-  host::Host host_;
-  std::string path_;
-  std::uint32_t count_;
-  host::Object database_;
+  host::Host mHost;
+  std::string mPath;
+  std::uint32_t mCount;
+  host::Object mDatabase;
 };
 
 }  // namespace

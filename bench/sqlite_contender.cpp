@@ -11,46 +11,46 @@ namespace {
 class Statement {
  public:
   Statement(sqlite3* database, const char* sql) {
-    if (sqlite3_prepare_v2(database, sql, -1, &statement_, nullptr) != SQLITE_OK) {
+    if (sqlite3_prepare_v2(database, sql, -1, &mStatement, nullptr) != SQLITE_OK) {
       throw std::runtime_error(sqlite3_errmsg(database));
     }
   }
-  ~Statement() { sqlite3_finalize(statement_); }
+  ~Statement() { sqlite3_finalize(mStatement); }
   Statement(const Statement&) = delete;
   Statement& operator=(const Statement&) = delete;
 
-  void Bind(int place, std::int32_t value) { sqlite3_bind_int(statement_, place, value); }
-  void Bind(int place, double value) { sqlite3_bind_double(statement_, place, value); }
+  void Bind(int place, std::int32_t value) { sqlite3_bind_int(mStatement, place, value); }
+  void Bind(int place, double value) { sqlite3_bind_double(mStatement, place, value); }
   void Bind(int place, const std::string& value) {
-    sqlite3_bind_text(statement_, place, value.data(), static_cast<int>(value.size()),
+    sqlite3_bind_text(mStatement, place, value.data(), static_cast<int>(value.size()),
                       SQLITE_STATIC);
   }
 
   // False: no further row; the statement can be bound and run again.
   bool Step() {
-    const int result = sqlite3_step(statement_);
+    const int result = sqlite3_step(mStatement);
     if (result == SQLITE_ROW) return true;
     if (result != SQLITE_DONE) throw std::runtime_error(sqlite3_errstr(result));
-    sqlite3_reset(statement_);
+    sqlite3_reset(mStatement);
     return false;
   }
 
-  void Reset() { sqlite3_reset(statement_); }  // before the last row
+  void Reset() { sqlite3_reset(mStatement); }  // before the last row
 
-  std::int32_t Integer(int column) { return sqlite3_column_int(statement_, column); }
-  double Double(int column) { return sqlite3_column_double(statement_, column); }
+  std::int32_t Integer(int column) { return sqlite3_column_int(mStatement, column); }
+  double Double(int column) { return sqlite3_column_double(mStatement, column); }
   std::string Text(int column) {
-    return reinterpret_cast<const char*>(sqlite3_column_text(statement_, column));
+    return reinterpret_cast<const char*>(sqlite3_column_text(mStatement, column));
   }
 
  private:
-  sqlite3_stmt* statement_ = nullptr;
+  sqlite3_stmt* mStatement = nullptr;
 };
 
 class Sqlite : public Contender {
  public:
   Sqlite(const std::string& folder, std::uint32_t count)
-      : path_(folder + "/people.sqlite"), count_(count) {
+      : mPath(folder + "/people.sqlite"), mCount(count) {
     Open();
     Run("create table Person (Key integer, Name varchar(64), Balance double, Birthday date)");
     Run("create unique index PersonKey on Person (Key)");
@@ -58,31 +58,31 @@ class Sqlite : public Contender {
     Run("create table Visit (Person integer, Place varchar(20))");
     Run("create index VisitPerson on Visit (Person)");
   }
-  ~Sqlite() override { sqlite3_close(database_); }
+  ~Sqlite() override { sqlite3_close(mDatabase); }
 
   Outcome AddAll() override {
     const Transaction transaction(*this);
-    Statement person(database_, "insert into Person values (?, ?, ?, ?)");
-    for (std::uint32_t i = 0; i < count_; ++i) {
-      const Person one(i, count_);
+    Statement person(mDatabase, "insert into Person values (?, ?, ?, ?)");
+    for (std::uint32_t i = 0; i < mCount; ++i) {
+      const Person one(i, mCount);
       person.Bind(1, one.key);
       person.Bind(2, one.name);
       person.Bind(3, one.balance);
       person.Bind(4, one.year * 10'000 + one.month * 100 + one.day);
       person.Step();
     }
-    Statement visit(database_, "insert into Visit values (?, ?)");
+    Statement visit(mDatabase, "insert into Visit values (?, ?)");
     for (std::uint32_t i = 0; i < kVisits; ++i) {
-      const Visit one(i, count_);
+      const Visit one(i, mCount);
       visit.Bind(1, one.person);
       visit.Bind(2, one.place);
       visit.Step();
     }
-    return {count_ + kVisits, 0};
+    return {mCount + kVisits, 0};
   }
 
   Outcome Reopen() override {
-    sqlite3_close(database_);
+    sqlite3_close(mDatabase);
     Open();
     return {};
   }
@@ -90,9 +90,9 @@ class Sqlite : public Contender {
   Outcome LookUp() override {
     const Transaction transaction(*this);
     Outcome outcome;
-    Statement select(database_, "select Name, Balance from Person where Key = ?");
+    Statement select(mDatabase, "select Name, Balance from Person where Key = ?");
     for (std::uint32_t i = 0; i < kLookUps; ++i) {
-      select.Bind(1, PickKey(i, count_));
+      select.Bind(1, PickKey(i, mCount));
       if (!select.Step()) continue;
       ++outcome.rows;
       outcome.sum += select.Text(0).size() + select.Double(1);
@@ -104,9 +104,9 @@ class Sqlite : public Contender {
   Outcome ReadRanges() override {
     const Transaction transaction(*this);
     Outcome outcome;
-    Statement select(database_, "select Balance from Person where Key >= ? and Key < ?");
+    Statement select(mDatabase, "select Balance from Person where Key >= ? and Key < ?");
     for (std::uint32_t i = 0; i < kRanges; ++i) {
-      const std::int32_t low = Scatter(i, count_ - kRangeSize);
+      const std::int32_t low = Scatter(i, mCount - kRangeSize);
       select.Bind(1, low);
       select.Bind(2, static_cast<std::int32_t>(low + kRangeSize));
       while (select.Step()) {
@@ -128,7 +128,7 @@ class Sqlite : public Contender {
 
   Outcome Join() override {
     Outcome outcome;
-    Statement select(database_,
+    Statement select(mDatabase,
                      "select Name, Place from Person, Visit where Person.Key = Visit.Person");
     while (select.Step()) {
       ++outcome.rows;
@@ -139,7 +139,7 @@ class Sqlite : public Contender {
 
   Outcome Group() override {
     Outcome outcome;
-    Statement select(database_,
+    Statement select(mDatabase,
                      "select Birthday, count(*), sum(Balance), max(Key) from Person "
                      "group by Birthday");
     while (select.Step()) {
@@ -150,25 +150,25 @@ class Sqlite : public Contender {
   }
 
   Outcome UpdateTenth() override {
-    return Change("update Person set Balance = 1 where Key < " + std::to_string(count_ / 10));
+    return Change("update Person set Balance = 1 where Key < " + std::to_string(mCount / 10));
   }
   Outcome DeleteTenth() override {
-    return Change("delete from Person where Key < " + std::to_string(count_ / 10));
+    return Change("delete from Person where Key < " + std::to_string(mCount / 10));
   }
 
  private:
   class Transaction {
    public:
-    explicit Transaction(Sqlite& owner) : owner_(owner) { owner_.Run("begin"); }
-    ~Transaction() { owner_.Run("commit"); }
+    explicit Transaction(Sqlite& owner) : mOwner(owner) { mOwner.Run("begin"); }
+    ~Transaction() { mOwner.Run("commit"); }
 
    private:
-    Sqlite& owner_;
+    Sqlite& mOwner;
   };
 
   void Open() {
-    if (sqlite3_open(path_.c_str(), &database_) != SQLITE_OK) {
-      throw std::runtime_error(sqlite3_errmsg(database_));
+    if (sqlite3_open(mPath.c_str(), &mDatabase) != SQLITE_OK) {
+      throw std::runtime_error(sqlite3_errmsg(mDatabase));
     }
     Run("pragma journal_mode = off");
     Run("pragma synchronous = off");
@@ -176,14 +176,14 @@ class Sqlite : public Contender {
   }
 
   void Run(const std::string& sql) {
-    Statement statement(database_, sql.c_str());
+    Statement statement(mDatabase, sql.c_str());
     while (statement.Step()) {
     }
   }
 
   Outcome ReadKeys(const char* sql) {
     Outcome outcome;
-    Statement select(database_, sql);
+    Statement select(mDatabase, sql);
     while (select.Step()) {
       ++outcome.rows;
       outcome.sum += select.Integer(0) * (outcome.rows % 7);
@@ -194,12 +194,12 @@ class Sqlite : public Contender {
   Outcome Change(const std::string& sql) {
     const Transaction transaction(*this);
     Run(sql);
-    return {static_cast<std::uint64_t>(sqlite3_changes(database_)), 0};
+    return {static_cast<std::uint64_t>(sqlite3_changes(mDatabase)), 0};
   }
 
-  std::string path_;
-  std::uint32_t count_;
-  sqlite3* database_ = nullptr;
+  std::string mPath;
+  std::uint32_t mCount;
+  sqlite3* mDatabase = nullptr;
 };
 
 }  // namespace

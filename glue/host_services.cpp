@@ -17,22 +17,22 @@ class Service;
 template <class Result, class... Arguments>
 class Service<Result(Arguments...)> {
  public:
-  constexpr explicit Service(const char* name) : name_(name) {}
+  constexpr explicit Service(const char* name) : mName(name) {}
 
   Result operator()(Arguments... arguments) {
-    Function* function = function_.load(std::memory_order_relaxed);
+    Function* function = mFunction.load(std::memory_order_relaxed);
     if (!function) {
-      function = reinterpret_cast<Function*>(FindHostService(name_));
+      function = reinterpret_cast<Function*>(FindHostService(mName));
       if (!function) return Result();
-      function_.store(function, std::memory_order_relaxed);
+      mFunction.store(function, std::memory_order_relaxed);
     }
     return function(arguments...);
   }
 
  private:
   using Function = Result(Arguments...);
-  const char* name_;
-  std::atomic<Function*> function_ = nullptr;
+  const char* mName;
+  std::atomic<Function*> mFunction = nullptr;
 };
 
 }  // namespace

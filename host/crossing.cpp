@@ -42,8 +42,8 @@ bool CheckedBoolean(std::uint32_t word) {
 }  // namespace
 
 void Words::Push(std::uint32_t word) {
-  if (count_ == kLimit) throw UsageError("too many arguments");
-  words_[count_++] = word;
+  if (mCount == kLimit) throw UsageError("too many arguments");
+  mWords[mCount++] = word;
 }
 
 void Words::Push(const Value& value, const Type& type) {
@@ -74,15 +74,15 @@ void Words::Push(const Value& value, const Type& type) {
 }
 
 void Words::Push(const Literal& literal, const Type& type) {
-  std::visit([this](const auto& value) { kept_.emplace_back(value); }, literal);
-  Push(kept_.back(), type);
+  std::visit([this](const auto& value) { mKept.emplace_back(value); }, literal);
+  Push(mKept.back(), type);
 }
 
 template <class Result>
 Result Words::CallFor(HostFunction function) const {
   return [&]<std::size_t... Index>(std::index_sequence<Index...>) {
-    using Function = Result(std::remove_cvref_t<decltype(words_[Index])>...);
-    return reinterpret_cast<Function*>(function)(words_[Index]...);
+    using Function = Result(std::remove_cvref_t<decltype(mWords[Index])>...);
+    return reinterpret_cast<Function*>(function)(mWords[Index]...);
   }
   (std::make_index_sequence<kLimit>());
 }

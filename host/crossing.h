@@ -31,9 +31,9 @@ class Words {
   // Always passed as a whole: the caller cleans the stack up, so a function doesn't mind more words
   // than it knows of.
   static constexpr std::size_t kLimit = 16;
-  std::array<std::uint32_t, kLimit> words_{};
-  std::size_t count_ = 0;
-  std::vector<Value> kept_;
+  std::array<std::uint32_t, kLimit> mWords{};
+  std::size_t mCount = 0;
+  std::vector<Value> mKept;
 };
 
 // How badly a value fits a parameter: 0 for its own type, more if it must be converted; negative if
@@ -47,7 +47,7 @@ Value TakeParameter(const std::uint32_t*& word, const Type& type);
 std::uint32_t ResultWord(const Value& value, const Type& type);
 
 struct ValueAccess {
-  static const auto& Content(const Value& value) { return value.value_; }
+  static const auto& Content(const Value& value) { return value.mValue; }
 };
 
 }  // namespace host

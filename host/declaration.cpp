@@ -35,7 +35,7 @@ Type TypeNamed(std::string_view name) {
 
 class Parser {
  public:
-  explicit Parser(std::string_view text) : text_(text) {}
+  explicit Parser(std::string_view text) : mText(text) {}
 
   Declaration ReadDeclaration() {
     while (TakeWord("Public") || TakeWord("Private") || TakeWord("Protected")) {
@@ -109,17 +109,17 @@ class Parser {
     if (TakeWord("False")) return false;
     if (TakeWord("Nil")) return nullptr;
     if (TakeMark('"')) {
-      std::size_t end = text_.find('"');
-      if (end == text_.npos) Fail("expected a closing quote");
-      std::string text(text_.substr(0, end));
-      text_.remove_prefix(end + 1);
+      std::size_t end = mText.find('"');
+      if (end == mText.npos) Fail("expected a closing quote");
+      std::string text(mText.substr(0, end));
+      mText.remove_prefix(end + 1);
       return text;
     }
     SkipBlanks();
     double number = 0;
-    auto [end, error] = std::from_chars(text_.data(), text_.data() + text_.size(), number);
+    auto [end, error] = std::from_chars(mText.data(), mText.data() + mText.size(), number);
     if (error != std::errc()) Fail("expected a value");
-    text_.remove_prefix(static_cast<std::size_t>(end - text_.data()));
+    mText.remove_prefix(static_cast<std::size_t>(end - mText.data()));
     if (type.kind == Kind::kInteger || type.kind == Kind::kColor) {
       if (!(std::abs(number) <= INT32_MAX) || number != std::trunc(number)) {
         Fail("expected an Integer");
@@ -130,34 +130,34 @@ class Parser {
   }
 
   void SkipBlanks() {
-    while (!text_.empty() && (text_[0] == ' ' || text_[0] == '\t')) text_.remove_prefix(1);
+    while (!mText.empty() && (mText[0] == ' ' || mText[0] == '\t')) mText.remove_prefix(1);
   }
 
   std::string_view PeekWord() {
     SkipBlanks();
-    return text_.substr(
-        0, static_cast<std::size_t>(std::find_if_not(text_.begin(), text_.end(), IsWordCharacter) -
-                                    text_.begin()));
+    return mText.substr(
+        0, static_cast<std::size_t>(std::find_if_not(mText.begin(), mText.end(), IsWordCharacter) -
+                                    mText.begin()));
   }
 
   bool TakeWord(std::string_view word) {
     std::string_view next = PeekWord();
     if (!SameName(next, word)) return false;
-    text_.remove_prefix(next.size());
+    mText.remove_prefix(next.size());
     return true;
   }
 
   std::string ReadName() {
     std::string name(PeekWord());
     if (name.empty()) Fail("expected a name");
-    text_.remove_prefix(name.size());
+    mText.remove_prefix(name.size());
     return name;
   }
 
   bool TakeMark(char mark) {
     SkipBlanks();
-    if (text_.empty() || text_[0] != mark) return false;
-    text_.remove_prefix(1);
+    if (mText.empty() || mText[0] != mark) return false;
+    mText.remove_prefix(1);
     return true;
   }
 
@@ -167,7 +167,7 @@ class Parser {
 
   void ExpectEnd() {
     SkipBlanks();
-    if (!text_.empty()) Fail("expected the end");
+    if (!mText.empty()) Fail("expected the end");
   }
 
   // "()" or, with several dimensions, "(,)".
@@ -180,11 +180,11 @@ class Parser {
   }
 
   [[noreturn]] void Fail(const std::string& problem) {
-    std::string rest = text_.empty() ? "at the end" : "before \"" + std::string(text_) + "\"";
+    std::string rest = mText.empty() ? "at the end" : "before \"" + std::string(mText) + "\"";
     throw UsageError(problem + " " + rest);
   }
 
-  std::string_view text_;
+  std::string_view mText;
 };
 
 }  // namespace

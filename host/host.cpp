@@ -44,8 +44,8 @@ RaisedException::RaisedException(const Object& exception)
 
 RaisedException::RaisedException(std::string className, std::string message)
     : std::runtime_error(message.empty() ? className : className + ": " + message),
-      className_(std::move(className)),
-      message_(std::move(message)) {}
+      mClassName(std::move(className)),
+      mMessage(std::move(message)) {}
 
 Host::Host(Settings settings) {
   if (isHostAlive) throw UsageError("there is another host already");

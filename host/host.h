@@ -34,14 +34,14 @@ class RaisedException : public std::runtime_error {
  public:
   explicit RaisedException(const Object& exception);
 
-  const std::string& ClassName() const { return className_; }  // "OutOfBoundsException"
-  const std::string& Message() const { return message_; }
+  const std::string& ClassName() const { return mClassName; }  // "OutOfBoundsException"
+  const std::string& Message() const { return mMessage; }
 
  private:
   RaisedException(std::string className, std::string message);
 
-  std::string className_;
-  std::string message_;
+  std::string mClassName;
+  std::string mMessage;
 };
 
 // A mistake in the calling code that a script's compiler would report: no such class, member or

@@ -21,13 +21,13 @@ HostClass& RequireClassOf(const Object& object) {
 
 String::String(std::string_view text) {
   if (text.size() > std::numeric_limits<std::int32_t>::max()) throw std::bad_alloc();
-  string_ = NewString(text.data(), static_cast<std::int32_t>(text.size()));
-  if (!string_) throw std::bad_alloc();
+  mString = NewString(text.data(), static_cast<std::int32_t>(text.size()));
+  if (!mString) throw std::bad_alloc();
 }
 
 String String::Adopt(HostString* string) {
   String result;
-  result.string_ = string;
+  result.mString = string;
   return result;
 }
 
@@ -36,22 +36,22 @@ String String::Share(HostString* string) {
   return Adopt(string);
 }
 
-String::String(const String& other) : string_(other.string_) {
-  LockString(string_);
+String::String(const String& other) : mString(other.mString) {
+  LockString(mString);
 }
 
 String::~String() {
-  UnlockString(string_);
+  UnlockString(mString);
 }
 
 std::string_view String::Text() const {
-  return {HostStringText(string_), static_cast<std::size_t>(HostStringLength(string_))};
+  return {HostStringText(mString), static_cast<std::size_t>(HostStringLength(mString))};
 }
 
 Object Object::Adopt(HostObject* object, HostClass* declaredClass) {
   Object result;
-  result.object_ = object;
-  result.class_ = declaredClass;
+  result.mObject = object;
+  result.mClass = declaredClass;
   return result;
 }
 
@@ -60,20 +60,20 @@ Object Object::Share(HostObject* object, HostClass* declaredClass) {
   return Adopt(object, declaredClass);
 }
 
-Object::Object(const Object& other) : object_(other.object_), class_(other.class_) {
-  LockObject(object_);
+Object::Object(const Object& other) : mObject(other.mObject), mClass(other.mClass) {
+  LockObject(mObject);
 }
 
 Object::~Object() {
-  UnlockObject(object_);
+  UnlockObject(mObject);
 }
 
 HostClass* Object::Class() const {
-  return object_ ? object_->hostClass : class_;
+  return mObject ? mObject->hostClass : mClass;
 }
 
 bool Object::IsA(std::string_view className) const {
-  return object_ && DistanceTo(object_->hostClass, &RequireClass(className)) >= 0;
+  return mObject && DistanceTo(mObject->hostClass, &RequireClass(className)) >= 0;
 }
 
 std::string Object::ClassName() const {
@@ -81,62 +81,62 @@ std::string Object::ClassName() const {
 }
 
 Value Object::CallWith(std::string_view method, std::span<const Value> arguments) const {
-  return CallMethod(RequireClassOf(*this), object_, method, arguments);
+  return CallMethod(RequireClassOf(*this), mObject, method, arguments);
 }
 
 void Object::AssignWith(std::string_view method, std::span<const Value> argumentsAndValue) const {
   if (argumentsAndValue.empty()) throw UsageError("nothing to assign");
-  AssignToMethod(RequireClassOf(*this), object_, method,
+  AssignToMethod(RequireClassOf(*this), mObject, method,
                  argumentsAndValue.first(argumentsAndValue.size() - 1), argumentsAndValue.back());
 }
 
 Value Object::Get(std::string_view property) const {
-  return GetProperty(RequireClassOf(*this), object_, property);
+  return GetProperty(RequireClassOf(*this), mObject, property);
 }
 
 void Object::Set(std::string_view property, const Value& value) const {
-  SetProperty(RequireClassOf(*this), object_, property, value);
+  SetProperty(RequireClassOf(*this), mObject, property, value);
 }
 
 void Object::On(std::string_view event, Handler handler) const {
-  if (!object_) Throw("NilObjectException", "");
-  SetHandler(object_, event, std::move(handler));
+  if (!mObject) Throw("NilObjectException", "");
+  SetHandler(mObject, event, std::move(handler));
 }
 
 std::span<std::uint8_t> Object::Bytes() const {
-  if (!object_) Throw("NilObjectException", "");
-  return BytesOf(object_);
+  if (!mObject) Throw("NilObjectException", "");
+  return BytesOf(mObject);
 }
 
 Value::Value(const StringArray& elements) {
   auto array = std::make_shared<HostArray>();
   for (const std::string& element : elements) array->elements.emplace_back(element);
-  value_ = std::move(array);
+  mValue = std::move(array);
 }
 
 bool Value::IsNil() const {
-  const Object* object = std::get_if<Object>(&value_);
-  return object ? object->IsNil() : std::holds_alternative<std::monostate>(value_);
+  const Object* object = std::get_if<Object>(&mValue);
+  return object ? object->IsNil() : std::holds_alternative<std::monostate>(mValue);
 }
 
 bool Value::AsBoolean() const {
-  if (const bool* boolean = std::get_if<bool>(&value_)) return *boolean;
+  if (const bool* boolean = std::get_if<bool>(&mValue)) return *boolean;
   WrongKind("a Boolean");
 }
 
 std::int32_t Value::AsInteger() const {
-  if (const std::int32_t* integer = std::get_if<std::int32_t>(&value_)) return *integer;
+  if (const std::int32_t* integer = std::get_if<std::int32_t>(&mValue)) return *integer;
   WrongKind("an Integer");
 }
 
 double Value::AsDouble() const {
-  if (const double* number = std::get_if<double>(&value_)) return *number;
-  if (const std::int32_t* integer = std::get_if<std::int32_t>(&value_)) return *integer;
+  if (const double* number = std::get_if<double>(&mValue)) return *number;
+  if (const std::int32_t* integer = std::get_if<std::int32_t>(&mValue)) return *integer;
   WrongKind("a number");
 }
 
 String Value::AsSharedString() const {
-  if (const String* string = std::get_if<String>(&value_)) return *string;
+  if (const String* string = std::get_if<String>(&mValue)) return *string;
   WrongKind("a String");
 }
 
@@ -149,7 +149,7 @@ Object Value::AsObject() const& {
 }
 
 Object Value::AsObject() && {
-  if (Object* object = std::get_if<Object>(&value_)) return std::move(*object);
+  if (Object* object = std::get_if<Object>(&mValue)) return std::move(*object);
   if (IsNil()) return Object();
   WrongKind("an object");
 }

@@ -29,21 +29,21 @@ class String {
   // Adds a reference of its own.
   static String Share(HostString* string);
   String(const String& other);
-  String(String&& other) noexcept : string_(std::exchange(other.string_, nullptr)) {}
+  String(String&& other) noexcept : mString(std::exchange(other.mString, nullptr)) {}
   String& operator=(String other) noexcept {
-    std::swap(string_, other.string_);
+    std::swap(mString, other.mString);
     return *this;
   }
   ~String();
 
   // Valid as long as a handle on this string exists.
   std::string_view Text() const;
-  HostString* Get() const { return string_; }
+  HostString* Get() const { return mString; }
   // Hands this handle's reference to the caller.
-  HostString* Release() { return std::exchange(string_, nullptr); }
+  HostString* Release() { return std::exchange(mString, nullptr); }
 
  private:
-  HostString* string_ = nullptr;
+  HostString* mString = nullptr;
 };
 
 // A reference to an object, as a variable of a class's type: nil may have a class, too. What it is
@@ -61,15 +61,15 @@ class Object {
   static Object Share(HostObject* object, HostClass* declaredClass = nullptr);
   Object(const Object& other);
   Object(Object&& other) noexcept
-      : object_(std::exchange(other.object_, nullptr)), class_(other.class_) {}
+      : mObject(std::exchange(other.mObject, nullptr)), mClass(other.mClass) {}
   Object& operator=(Object other) noexcept {
-    std::swap(object_, other.object_);
-    std::swap(class_, other.class_);
+    std::swap(mObject, other.mObject);
+    std::swap(mClass, other.mClass);
     return *this;
   }
   ~Object();
 
-  bool IsNil() const { return !object_; }
+  bool IsNil() const { return !mObject; }
   bool IsA(std::string_view className) const;  // of that class or one derived from it; not nil
   std::string ClassName() const;               // empty for a nil of no class
 
@@ -91,16 +91,16 @@ class Object {
   // The bytes of a MemoryBlock, or the packed bitmap of a Picture. Valid while the object exists.
   std::span<std::uint8_t> Bytes() const;
 
-  HostObject* Get() const { return object_; }
-  HostObject* Release() { return std::exchange(object_, nullptr); }
+  HostObject* Get() const { return mObject; }
+  HostObject* Release() { return std::exchange(mObject, nullptr); }
   HostClass* Class() const;  // its own, or the declared one of a nil
 
  private:
   Value CallWith(std::string_view method, std::span<const Value> arguments) const;
   void AssignWith(std::string_view method, std::span<const Value> argumentsAndValue) const;
 
-  HostObject* object_ = nullptr;
-  HostClass* class_ = nullptr;
+  HostObject* mObject = nullptr;
+  HostClass* mClass = nullptr;
 };
 
 using StringArray = std::vector<std::string>;
@@ -110,14 +110,14 @@ class Value {
  public:
   Value() = default;  // nil, and the result of a method without one
   Value(std::nullptr_t) {}
-  Value(bool value) : value_(value) {}
-  Value(std::int32_t value) : value_(value) {}
-  Value(double value) : value_(value) {}
-  Value(const char* text) : value_(String(text)) {}
-  Value(std::string_view text) : value_(String(text)) {}
-  Value(const std::string& text) : value_(String(text)) {}
-  Value(String string) : value_(std::move(string)) {}
-  Value(Object object) : value_(std::move(object)) {}
+  Value(bool value) : mValue(value) {}
+  Value(std::int32_t value) : mValue(value) {}
+  Value(double value) : mValue(value) {}
+  Value(const char* text) : mValue(String(text)) {}
+  Value(std::string_view text) : mValue(String(text)) {}
+  Value(const std::string& text) : mValue(String(text)) {}
+  Value(String string) : mValue(std::move(string)) {}
+  Value(Object object) : mValue(std::move(object)) {}
   Value(const StringArray& elements);
   template <class Other>
   Value(Other*) = delete;  // would become a bool
@@ -137,7 +137,7 @@ class Value {
   friend struct ValueAccess;
   std::variant<std::monostate, bool, std::int32_t, double, String, Object,
                std::shared_ptr<HostArray>>
-      value_;
+      mValue;
 };
 
 template <class... Arguments>

@@ -8,7 +8,8 @@
 // outputs, " | " stands between them. What a function prints is expected beside its call.
 //
 // A line with an error isn't part of the program. It is put in alone to see that the program then
-// fails to compile with that error, there.
+// fails to compile with that error, there. Lines below that end in "// with it" come and go with
+// it.
 
 #include <gtest/gtest.h>
 
@@ -19,13 +20,16 @@
 #include <vector>
 
 #include "engine/script_engine.h"
+#include "runtime/objects.h"
 #include "script_base/check.h"
+#include "script_base/small_blocks.h"
 
 namespace {
 
 struct ErrorLine {
   std::size_t line;
   int number;
+  std::size_t lastLine = line;  // of those that come with it
 };
 
 struct LanguageProgram {
@@ -37,9 +41,9 @@ struct LanguageProgram {
   std::string Source(const ErrorLine* withError = nullptr) const {
     std::string source;
     for (std::size_t i = 0; i < lines.size(); i++) {
-      const bool isLeftOut =
-          (!withError || withError->line != i) &&
-          std::any_of(errors.begin(), errors.end(), [&](const auto& e) { return e.line == i; });
+      const bool isLeftOut = std::any_of(errors.begin(), errors.end(), [&](const auto& e) {
+        return e.line <= i && i <= e.lastLine && !(withError && withError->line == e.line);
+      });
       if (!isLeftOut) source += lines[i];
       source += '\n';
     }
@@ -69,6 +73,8 @@ LanguageProgram ReadProgram(const std::filesystem::path& path) {
     }
     if (const std::string number = TextBehind(line, "// error "); !number.empty()) {
       program.errors.push_back({program.lines.size(), std::stoi(number)});
+    } else if (line.ends_with("// with it") && !program.errors.empty()) {
+      program.errors.back().lastLine = program.lines.size();
     }
     program.lines.push_back(line);
   }
@@ -111,6 +117,22 @@ TEST_P(LanguageTest, PrintsWhatIsExpected) {
   EXPECT_EQ(CountFailedAssertions(), 0u);
 }
 
+TEST_P(LanguageTest, LeavesNothingBehind) {
+  const LanguageProgram program = ReadProgram(Folder() / GetParam());
+  RecordingEngine engine;
+  engine.SetSource(program.Source());
+  engine.Run();
+  const std::int32_t blocks = CountSmallBlocks();
+  const std::int32_t abandoned = CountAbandonedObjects();
+  for (int i = 0; i < 1000; i++) {
+    engine.printed.clear();
+    engine.Run();
+    ASSERT_EQ(CountSmallBlocks(), blocks) << "after run " << i;
+  }
+  EXPECT_EQ(CountAbandonedObjects(), abandoned);
+  EXPECT_EQ(engine.printed, program.expected);
+}
+
 TEST_P(LanguageTest, ReportsItsErrors) {
   const LanguageProgram program = ReadProgram(Folder() / GetParam());
   for (const ErrorLine& expected : program.errors) {
@@ -119,9 +141,9 @@ TEST_P(LanguageTest, ReportsItsErrors) {
     engine.SetSource(program.Source(&expected));
     engine.Precompile();
     // An error at the end of a statement counts the line end behind it, too.
-    EXPECT_TRUE(
-        !engine.errors.empty() && engine.errors[0].number == expected.number &&
-        (engine.errors[0].line == expected.line || engine.errors[0].line == expected.line + 1))
+    EXPECT_TRUE(!engine.errors.empty() && engine.errors[0].number == expected.number &&
+                engine.errors[0].line >= expected.line &&
+                engine.errors[0].line <= expected.lastLine + 1)
         << "line " << expected.line + 1 << " gives " << Describe(engine.errors);
   }
 }

@@ -126,38 +126,38 @@ struct Group {
 class Compiler {
  public:
   Compiler(std::string_view pattern, bool ignoreCase, const CaseTable* fold)
-      : pattern_(pattern), fold_(fold) {
-    options_.ignoreCase = ignoreCase;
-    groups_.push_back(Group{});
+      : mPattern(pattern), mFold(fold) {
+    mOptions.ignoreCase = ignoreCase;
+    mGroups.push_back(Group{});
   }
 
   CompiledCode Run() {
     while (!AtEnd()) CompileNext();
-    if (groups_.size() > 1) throw PatternError{kUnmatchedOpen};
+    if (mGroups.size() > 1) throw PatternError{kUnmatchedOpen};
     if (Top().pendingJump != kNone) WriteJump(Top().pendingJump, jump, End());
-    return {std::move(code_), nextGroup_ - 1};
+    return {std::move(mCode), mNextGroup - 1};
   }
 
  private:
-  Group& Top() { return groups_.back(); }
-  int End() const { return static_cast<int>(code_.size()); }
+  Group& Top() { return mGroups.back(); }
+  int End() const { return static_cast<int>(mCode.size()); }
 
   // The pattern.
-  bool AtEnd() const { return position_ == pattern_.size(); }
+  bool AtEnd() const { return mPosition == mPattern.size(); }
   int Peek(std::size_t ahead = 0) const {
-    const std::size_t at = position_ + ahead;
-    return at < pattern_.size() ? static_cast<std::uint8_t>(pattern_[at]) : kNone;
+    const std::size_t at = mPosition + ahead;
+    return at < mPattern.size() ? static_cast<std::uint8_t>(mPattern[at]) : kNone;
   }
   int Take() {
     if (AtEnd()) throw PatternError{kPrematureEnd};
-    return static_cast<std::uint8_t>(pattern_[position_++]);
+    return static_cast<std::uint8_t>(mPattern[mPosition++]);
   }
   bool TakeIf(int c) {
     if (Peek() != c) return false;
-    ++position_;
+    ++mPosition;
     return true;
   }
-  int Fold(int c) const { return options_.ignoreCase && fold_ ? (*fold_)[c] : c; }
+  int Fold(int c) const { return mOptions.ignoreCase && mFold ? (*mFold)[c] : c; }
 
   // The code.
   void MakeRoom(int bytes) const {
@@ -165,7 +165,7 @@ class Compiler {
   }
   void Emit(std::initializer_list<int> bytes) {
     MakeRoom(static_cast<int>(bytes.size()));
-    for (int byte : bytes) code_.push_back(static_cast<std::uint8_t>(byte));
+    for (int byte : bytes) mCode.push_back(static_cast<std::uint8_t>(byte));
   }
   void EmitAtom(std::initializer_list<int> bytes) {
     Top().atom = End();
@@ -173,15 +173,15 @@ class Compiler {
   }
   void Insert(int address, int bytes) {
     MakeRoom(bytes);
-    code_.insert(code_.begin() + address, bytes, unused);
-    literal_ = kNone;  // may have moved
+    mCode.insert(mCode.begin() + address, bytes, unused);
+    mLiteral = kNone;  // may have moved
   }
   void WriteNumber(int address, int value) {
-    code_[address] = static_cast<std::uint8_t>(value);
-    code_[address + 1] = static_cast<std::uint8_t>(value >> 8);
+    mCode[address] = static_cast<std::uint8_t>(value);
+    mCode[address + 1] = static_cast<std::uint8_t>(value >> 8);
   }
   void WriteJump(int address, Opcode opcode, int target) {
-    code_[address] = opcode;
+    mCode[address] = opcode;
     WriteNumber(address + 1, target - address - 3);
   }
   void WriteCountedJump(int address, Opcode opcode, int target, int count) {
@@ -220,20 +220,20 @@ class Compiler {
   void CompileInlineOptions();
   void ChangeOptions(const Options& options);
 
-  std::string_view pattern_;
-  std::size_t position_ = 0;
-  const CaseTable* fold_;
-  Code code_;
-  Options options_;
-  std::vector<Group> groups_;
-  int nextGroup_ = 1;
-  int literal_ = kNone;        // the exactn that a literal may be appended to
-  int plainGroupEnd_ = kNone;  // the end of the code after the last stop_paren
+  std::string_view mPattern;
+  std::size_t mPosition = 0;
+  const CaseTable* mFold;
+  Code mCode;
+  Options mOptions;
+  std::vector<Group> mGroups;
+  int mNextGroup = 1;
+  int mLiteral = kNone;        // the exactn that a literal may be appended to
+  int mPlainGroupEnd = kNone;  // the end of the code after the last stop_paren
 };
 
 void Compiler::CompileNext() {
   const int c = Take();
-  if (options_.extended) {
+  if (mOptions.extended) {
     if (IsSpace(c) && c != '\v') return;
     if (c == '#') {
       while (!AtEnd() && Take() != '\n') {
@@ -276,29 +276,29 @@ void Compiler::AddLiteral(int byte, bool exact) {
   if (!exact) byte = Fold(byte);
   const bool escaped = exact || byte == kExactNext;
   const int length = escaped ? 2 : 1;
-  const bool append = literal_ != kNone && After(code_, literal_) == End() &&
-                      code_[literal_ + 1] + length <= kMaxLiteral && !QuantifierFollows();
+  const bool append = mLiteral != kNone && After(mCode, mLiteral) == End() &&
+                      mCode[mLiteral + 1] + length <= kMaxLiteral && !QuantifierFollows();
   if (!append) {
-    literal_ = End();
+    mLiteral = End();
     EmitAtom({exactn, 0});
   }
   if (escaped) Emit({kExactNext});
   Emit({byte});
-  code_[literal_ + 1] += length;
+  mCode[mLiteral + 1] += length;
 }
 
 // A quantifier repeats one byte, which then needs an instruction of its own. Blanks and comments
 // may stand between the two.
 bool Compiler::QuantifierFollows() const {
-  std::size_t at = position_;
-  while (at < pattern_.size()) {
-    const int c = static_cast<std::uint8_t>(pattern_[at]);
-    if (options_.extended && IsSpace(c) && c != '\v') {
+  std::size_t at = mPosition;
+  while (at < mPattern.size()) {
+    const int c = static_cast<std::uint8_t>(mPattern[at]);
+    if (mOptions.extended && IsSpace(c) && c != '\v') {
       ++at;
-    } else if (options_.extended && c == '#') {
-      at = std::min(pattern_.find('\n', at), pattern_.size());
-    } else if (pattern_.substr(at, 3) == "(?#") {
-      at = pattern_.find(')', at);
+    } else if (mOptions.extended && c == '#') {
+      at = std::min(mPattern.find('\n', at), mPattern.size());
+    } else if (mPattern.substr(at, 3) == "(?#") {
+      at = mPattern.find(')', at);
       if (at == std::string_view::npos) return false;
       ++at;
     } else {
@@ -380,11 +380,11 @@ int Compiler::EscapedByte(int letter) {
 
 // "\12" refers back to group 12 when the pattern has it by now, and is an octal number otherwise.
 void Compiler::CompileNumberEscape() {
-  const std::size_t firstDigit = --position_;
+  const std::size_t firstDigit = --mPosition;
   int number = 0;
   while (IsDigit(Peek())) number = std::min(number * 10 + Take() - '0', kMaxGroups + 1);
-  if (number < nextGroup_) return EmitAtom({duplicate, number});
-  position_ = firstDigit;
+  if (number < mNextGroup) return EmitAtom({duplicate, number});
+  mPosition = firstDigit;
   AddLiteral(TakeOctalEscape(), true);
 }
 
@@ -428,7 +428,7 @@ int Compiler::TakeClassMember(Members& members) {
   if (letter == 'x') return TakeHexEscape();
   if (letter == 'b') return '\b';
   if (IsDigit(letter)) {
-    --position_;
+    --mPosition;
     return TakeOctalEscape();
   }
   return EscapedByte(letter);
@@ -436,12 +436,12 @@ int Compiler::TakeClassMember(Members& members) {
 
 // "[:name:]". A "[:" that no ":]" closes soon enough is two ordinary members.
 bool Compiler::TakeNamedClass(Members& members) {
-  const std::string_view rest = pattern_.substr(position_ + 2, kLongestClassName + 2);
+  const std::string_view rest = mPattern.substr(mPosition + 2, kLongestClassName + 2);
   const std::size_t length = rest.find(":]");
   if (length == std::string_view::npos) {
     members.set('[');
     members.set(':');
-    position_ += 2;
+    mPosition += 2;
     return true;
   }
   const std::string_view name = rest.substr(0, length);
@@ -449,7 +449,7 @@ bool Compiler::TakeNamedClass(Members& members) {
                                    [&](const NamedClass& entry) { return entry.name == name; });
   if (named == std::end(kNamedClasses)) throw PatternError{kInvalid};
   members |= MembersWhere(named->accepts);
-  position_ += 2 + length + 2;
+  mPosition += 2 + length + 2;
   if (Peek() == '-' && Peek(1) != ']') throw PatternError{kInvalid};
   return true;
 }
@@ -461,7 +461,7 @@ void Compiler::EmitClass(Opcode opcode, const Members& members) {
   while (length > 0 && bitmap[length - 1] == 0) --length;
   EmitAtom({opcode, length});
   MakeRoom(length);
-  code_.insert(code_.end(), bitmap, bitmap + length);
+  mCode.insert(mCode.end(), bitmap, bitmap + length);
   Emit({0, 0});
 }
 
@@ -487,7 +487,7 @@ void Compiler::CompileBraces() {
 
 // Reads "n}", "n,}" or "n,m}", or nothing.
 bool Compiler::TakeBounds(int& min, int& max) {
-  const std::size_t start = position_;
+  const std::size_t start = mPosition;
   const auto takeNumber = [&](int& number) {
     if (!IsDigit(Peek())) return false;
     number = 0;
@@ -501,14 +501,14 @@ bool Compiler::TakeBounds(int& min, int& max) {
     if (TakeIf(',') && !takeNumber(max)) max = kUnbounded;
     if (TakeIf('}')) return true;
   }
-  position_ = start;
+  mPosition = start;
   return false;
 }
 
 void Compiler::Repeat(int min, int max, bool lazy) {
   const int atom = Top().atom;
   if (min == 1 && max == 1) return;
-  literal_ = kNone;
+  mLiteral = kNone;
   if (max == 0) {
     Insert(atom, 3);
     WriteJump(atom, jump, End());
@@ -521,9 +521,9 @@ void Compiler::Repeat(int min, int max, bool lazy) {
 
 void Compiler::RepeatLoop(int min, int max, bool lazy) {
   const int atom = Top().atom;
-  if (max == kUnbounded && !lazy && End() == atom + 1 && code_[atom] == anychar) {
+  if (max == kUnbounded && !lazy && End() == atom + 1 && mCode[atom] == anychar) {
     if (min == 0) {
-      code_[atom] = anychar_repeat;
+      mCode[atom] = anychar_repeat;
     } else {
       Emit({anychar_repeat});
     }
@@ -545,22 +545,22 @@ void Compiler::RepeatLoop(int min, int max, bool lazy) {
 
 // Short atoms that repeat a fixed number of times are written out: answers false for others.
 bool Compiler::RepeatByCopying(int count) {
-  const bool plainGroup = plainGroupEnd_ == End();
+  const bool plainGroup = mPlainGroupEnd == End();
   const int atom = Top().atom;
   const int end = End() - (plainGroup ? 1 : 0);
-  const int literal = atom + (plainGroup && code_[atom] == start_paren ? 1 : 0);
-  const bool isLiteral = literal < end && code_[literal] == exactn && After(code_, literal) == end;
+  const int literal = atom + (plainGroup && mCode[atom] == start_paren ? 1 : 0);
+  const bool isLiteral = literal < end && mCode[literal] == exactn && After(mCode, literal) == end;
   int copied = atom;
-  if (isLiteral && code_[literal + 1] * count < 256) {
+  if (isLiteral && mCode[literal + 1] * count < 256) {
     copied = literal + 2;
-    code_[literal + 1] *= count;
+    mCode[literal + 1] *= count;
   } else if (end - atom >= 10 || count >= 5) {
     return false;
   }
-  const Code body(code_.begin() + copied, code_.begin() + end);
+  const Code body(mCode.begin() + copied, mCode.begin() + end);
   MakeRoom(static_cast<int>(body.size()) * (count - 1));
-  for (int i = 1; i < count; ++i) code_.insert(code_.begin() + end, body.begin(), body.end());
-  plainGroupEnd_ = plainGroup ? End() : kNone;
+  for (int i = 1; i < count; ++i) mCode.insert(mCode.begin() + end, body.begin(), body.end());
+  mPlainGroupEnd = plainGroup ? End() : kNone;
   return true;
 }
 
@@ -606,7 +606,7 @@ void Compiler::OpenParenthesis() {
     case 'i':
     case 'p':
     case 'x':
-      --position_;
+      --mPosition;
       return CompileInlineOptions();
     default:
       throw PatternError{kUndefinedSequence};
@@ -617,11 +617,11 @@ void Compiler::OpenGroup(Group::Kind kind) {
   Group group;
   group.kind = kind;
   group.start = End();
-  group.options = options_;
+  group.options = mOptions;
   switch (kind) {
     case Group::kCapturing:
-      if (nextGroup_ > kMaxGroups) throw PatternError{kTooBig};
-      group.number = nextGroup_++;
+      if (mNextGroup > kMaxGroups) throw PatternError{kTooBig};
+      group.number = mNextGroup++;
       Emit({start_memory, group.number, 0});
       break;
     case Group::kPlain:
@@ -634,29 +634,29 @@ void Compiler::OpenGroup(Group::Kind kind) {
       Emit({start_nowidth, 0, 0});
   }
   group.alternative = End();
-  groups_.push_back(group);
+  mGroups.push_back(group);
 }
 
 void Compiler::CloseGroup() {
-  if (groups_.size() == 1) throw PatternError{kUnmatchedClose};
+  if (mGroups.size() == 1) throw PatternError{kUnmatchedClose};
   const Group group = Top();
   if (group.pendingJump != kNone) {
     Emit({push_dummy_failure});
     WriteJump(group.pendingJump, jump, End());
   }
   ChangeOptions(group.options);
-  groups_.pop_back();
+  mGroups.pop_back();
   Top().atom = group.start;
   switch (group.kind) {
     case Group::kCapturing: {
-      const int count = nextGroup_ - group.number;
-      code_[group.start + 2] = static_cast<std::uint8_t>(count);
+      const int count = mNextGroup - group.number;
+      mCode[group.start + 2] = static_cast<std::uint8_t>(count);
       Emit({stop_memory, group.number, count});
       break;
     }
     case Group::kPlain:
       Emit({stop_paren});
-      plainGroupEnd_ = End();
+      mPlainGroupEnd = End();
       break;
     default:
       if (group.kind == Group::kNegativeLookAhead) {
@@ -672,7 +672,7 @@ void Compiler::CloseGroup() {
 
 // "(?i)", "(?p-x:". Changes hold to the end of the enclosing group, even when a group opens here.
 void Compiler::CompileInlineOptions() {
-  Options options = options_;
+  Options options = mOptions;
   bool on = true;
   for (;;) {
     const int c = Take();
@@ -702,13 +702,13 @@ void Compiler::CompileInlineOptions() {
 }
 
 void Compiler::ChangeOptions(const Options& options) {
-  if (options.ignoreCase != options_.ignoreCase) {
+  if (options.ignoreCase != mOptions.ignoreCase) {
     Emit({options.ignoreCase ? casefold_on : casefold_off});
   }
-  if (options.dotMatchesNewline != options_.dotMatchesNewline) {
+  if (options.dotMatchesNewline != mOptions.dotMatchesNewline) {
     Emit({options.dotMatchesNewline ? posix_on : posix_off});
   }
-  options_ = options;
+  mOptions = options;
 }
 
 }  // namespace

@@ -26,29 +26,29 @@ constexpr int kBytesPerEffort = 64;
 }  // namespace
 
 Matcher::Matcher(const Program& program, int groupCount, const CaseTable* fold)
-    : program_(program), fold_(fold), groups_(groupCount + 1), counts_(program.loops) {}
+    : mProgram(program), mFold(fold), mGroups(groupCount + 1), mCounts(program.loops) {}
 
 void Matcher::SetText(const std::uint8_t* text, int size, bool wantsGroups) {
-  text_ = text;
-  size_ = size;
-  keepsGroups_ = wantsGroups || program_.refersBack;
-  if (keepsGroups_) std::fill(groups_.begin(), groups_.end(), Span{});
-  effortLeft_ = kMaxEffort + static_cast<long long>(size) * kEffortPerByte;
+  mText = text;
+  mSize = size;
+  mKeepsGroups = wantsGroups || mProgram.refersBack;
+  if (mKeepsGroups) std::fill(mGroups.begin(), mGroups.end(), Span{});
+  mEffortLeft = kMaxEffort + static_cast<long long>(size) * kEffortPerByte;
 }
 
 void Matcher::Trim() {
-  if (stack_.size() > kKeptPoints) std::vector<Point>().swap(stack_);
+  if (mStack.size() > kKeptPoints) std::vector<Point>().swap(mStack);
 }
 
 int Matcher::MatchAt(int start) {
-  const Step* const steps = program_.steps.data();
-  const std::uint8_t* const text = text_;
-  const int size = size_;
-  const Step* step = steps + program_.start;
+  const Step* const steps = mProgram.steps.data();
+  const std::uint8_t* const text = mText;
+  const int size = mSize;
+  const Step* step = steps + mProgram.start;
   int at = start;
-  top_ = 0;
-  words_ = 0;
-  pointWords_ = kPointWords;
+  mTop = 0;
+  mWords = 0;
+  mPointWords = kPointWords;
   for (;;) {
     // Each case goes on at another step, or breaks when its step doesn't match.
     switch (step->kind) {
@@ -65,7 +65,7 @@ int Matcher::MatchAt(int start) {
         continue;
       case StepKind::kLiteral:
         if (size - at < step->max ||
-            std::memcmp(text + at, &program_.literals[step->number], step->max) != 0) {
+            std::memcmp(text + at, &mProgram.literals[step->number], step->max) != 0) {
           break;
         }
         at += step->max;
@@ -73,9 +73,9 @@ int Matcher::MatchAt(int start) {
         continue;
       case StepKind::kFoldedLiteral: {
         if (size - at < step->max) break;
-        const std::uint8_t* literal = &program_.literals[step->number];
+        const std::uint8_t* literal = &mProgram.literals[step->number];
         int same = 0;
-        while (same < step->max && (*fold_)[text[at + same]] == literal[same]) ++same;
+        while (same < step->max && (*mFold)[text[at + same]] == literal[same]) ++same;
         if (same < step->max) break;
         at += same;
         step = steps + step->next;
@@ -92,7 +92,7 @@ int Matcher::MatchAt(int start) {
         const int limit = step->max < size - at ? at + step->max : size;
         int last = at;
         while (last < limit && set[text[last]]) ++last;
-        effortLeft_ -= (last - at) / kBytesPerEffort;
+        mEffortLeft -= (last - at) / kBytesPerEffort;
         const int least = at + step->min;
         if (last < least) break;
         at = last;
@@ -101,7 +101,7 @@ int Matcher::MatchAt(int start) {
         } else {
           if (last > least) {
             Push(Point::kRun, static_cast<int>(step - steps), last - 1, least);
-            words_ += static_cast<long long>(last - least - 1) * pointWords_;
+            mWords += static_cast<long long>(last - least - 1) * mPointWords;
           }
           if (step->follow && !CanFollow(*step, at)) break;
         }
@@ -138,16 +138,16 @@ int Matcher::MatchAt(int start) {
         continue;
 
       case StepKind::kCountReset:
-        Push(Point::kRestoreCount, step->number, 0, counts_[step->number]);
-        counts_[step->number] = 0;
+        Push(Point::kRestoreCount, step->number, 0, mCounts[step->number]);
+        mCounts[step->number] = 0;
         step = steps + step->next;
         continue;
       case StepKind::kCounted:
       case StepKind::kLazyCounted: {
         int first = step->next;
-        if (counts_[step->number] == step->max) {
+        if (mCounts[step->number] == step->max) {
           first = step->other;
-        } else if (counts_[step->number] >= step->min) {
+        } else if (mCounts[step->number] >= step->min) {
           int second = step->other;
           if (step->kind == StepKind::kLazyCounted) std::swap(first, second);
           Push(Point::kAlternative, second, at, 0);
@@ -156,7 +156,7 @@ int Matcher::MatchAt(int start) {
         continue;
       }
       case StepKind::kCountUp: {
-        const int count = counts_[step->number]++;
+        const int count = mCounts[step->number]++;
         Push(Point::kRestoreCount, step->number, 0, count);
         if (step->guarded) Push(Point::kIteration, step->number, at, count < step->min);
         step = steps + step->next;
@@ -168,7 +168,7 @@ int Matcher::MatchAt(int start) {
         step = steps + step->next;
         continue;
       case StepKind::kGroupEnd:
-        if (keepsGroups_) EndGroup(step->number, at);
+        if (mKeepsGroups) EndGroup(step->number, at);
         step = steps + step->next;
         continue;
       case StepKind::kSameAsGroup:
@@ -183,7 +183,7 @@ int Matcher::MatchAt(int start) {
 
       case StepKind::kLookAhead:
         Push(Point::kLookAhead, 0, at, 0);
-        if (words_ > kMaxWordsAtLookAhead) return kGaveUp;
+        if (mWords > kMaxWordsAtLookAhead) return kGaveUp;
         step = steps + step->next;
         continue;
       case StepKind::kLookAheadEnd:
@@ -235,40 +235,40 @@ int Matcher::MatchAt(int start) {
 }
 
 inline void Matcher::Push(Point::Kind kind, int index, int position, int value) {
-  if (top_ == stack_.size()) Grow();
-  const int words = Restores(kind) ? 0 : pointWords_;
-  words_ += words;
-  stack_[top_++] = {kind, static_cast<std::uint16_t>(words), index, position, value};
+  if (mTop == mStack.size()) Grow();
+  const int words = Restores(kind) ? 0 : mPointWords;
+  mWords += words;
+  mStack[mTop++] = {kind, static_cast<std::uint16_t>(words), index, position, value};
 }
 
 void Matcher::Grow() {
-  if (stack_.size() >= kMaxPoints) throw std::bad_alloc();
-  stack_.resize(std::max(kFirstPoints, stack_.size() * 2));
+  if (mStack.size() >= kMaxPoints) throw std::bad_alloc();
+  mStack.resize(std::max(kFirstPoints, mStack.size() * 2));
 }
 
 // Takes up the newest way that hasn't been tried. Answers its step, or a Failure.
 int Matcher::GoBack(int& position) {
-  if (--effortLeft_ < 0) return kGaveUp;
-  while (top_ > 0) {
-    Point& point = stack_[top_ - 1];
+  if (--mEffortLeft < 0) return kGaveUp;
+  while (mTop > 0) {
+    Point& point = mStack[mTop - 1];
     switch (point.kind) {
       case Point::kAlternative:
-        --top_;
-        words_ -= point.words;
-        pointWords_ = point.words;
+        --mTop;
+        mWords -= point.words;
+        mPointWords = point.words;
         position = point.position;
         return point.index;
       case Point::kRun:
         position = GoBackInRun(point);
         if (position < 0) break;
-        return program_.steps[point.index].next;
+        return mProgram.steps[point.index].next;
       case Point::kLazyRun:
         position = GoOnInLazyRun(point);
         if (position < 0) break;
-        return program_.steps[point.index].next;
+        return mProgram.steps[point.index].next;
       default:
-        --top_;
-        words_ -= point.words;
+        --mTop;
+        mWords -= point.words;
         Restore(point);
     }
   }
@@ -278,68 +278,68 @@ int Matcher::GoBack(int& position) {
 // Answers where the run ends next, or -1 when no end is left, and drops the point when it was the
 // last one.
 int Matcher::GoBackInRun(Point& point) {
-  const Step& run = program_.steps[point.index];
+  const Step& run = mProgram.steps[point.index];
   const int from = point.position;
   const int least = point.value;
   int end = from;
   if (run.follow) {
     while (end >= least && !CanFollow(run, end)) --end;
-    effortLeft_ -= (from - end) / kBytesPerEffort;
+    mEffortLeft -= (from - end) / kBytesPerEffort;
   }
-  pointWords_ = point.words;
-  words_ -= static_cast<long long>(from - std::max(end, least) + 1) * point.words;
-  if (end <= least) --top_;
+  mPointWords = point.words;
+  mWords -= static_cast<long long>(from - std::max(end, least) + 1) * point.words;
+  if (end <= least) --mTop;
   point.position = end - 1;
   return end < least ? -1 : end;
 }
 
 int Matcher::GoOnInLazyRun(Point& point) {
-  const Step& run = program_.steps[point.index];
+  const Step& run = mProgram.steps[point.index];
   const int from = point.position;
   int end = from;
-  pointWords_ = point.words;
+  mPointWords = point.words;
   do {
-    if (end == point.value || !(*run.set)[text_[end]]) {
+    if (end == point.value || !(*run.set)[mText[end]]) {
       end = -1;
       break;
     }
     ++end;
   } while (run.follow && !CanFollow(run, end));
   if (end < 0) {
-    --top_;
-    words_ -= point.words;
+    --mTop;
+    mWords -= point.words;
     return -1;
   }
-  effortLeft_ -= (end - from) / kBytesPerEffort;
+  mEffortLeft -= (end - from) / kBytesPerEffort;
   point.position = end;
   return end;
 }
 
 void Matcher::Restore(const Point& point) {
   if (point.kind == Point::kRestoreGroup) {
-    groups_[point.index] = {point.position, point.value};
+    mGroups[point.index] = {point.position, point.value};
   } else if (point.kind == Point::kRestoreCount) {
-    counts_[point.index] = point.value;
+    mCounts[point.index] = point.value;
   }
 }
 
 void Matcher::StartGroup(int group, int position) {
-  pointWords_ = std::max(pointWords_, kPointWords + kGroupWords * group);
-  if (!keepsGroups_) return;
-  Push(Point::kRestoreGroup, group, groups_[group].start, groups_[group].end);
-  groups_[group] = {position, -1};
+  mPointWords = std::max(mPointWords, kPointWords + kGroupWords * group);
+  if (!mKeepsGroups) return;
+  Push(Point::kRestoreGroup, group, mGroups[group].start, mGroups[group].end);
+  mGroups[group] = {position, -1};
 }
 
 void Matcher::EndGroup(int group, int position) {
-  Push(Point::kRestoreGroup, group, groups_[group].start, groups_[group].end);
-  groups_[group].end = position;
+  Push(Point::kRestoreGroup, group, mGroups[group].start, mGroups[group].end);
+  mGroups[group].end = position;
 }
 
 // The current iteration of a loop when it has taken nothing, else null. Positions on the stack
 // never decrease upward, so only the newest points can tell.
 const Matcher::Point* Matcher::EmptyIteration(int loop, int position) const {
-  for (std::size_t i = top_; i-- > 0;) {
-    const Point& point = stack_[i];
+  for (std::size_t i = mTop; i-- > 0;) {
+    const Point& point = mStack[i];
     if (Restores(point.kind)) continue;
     if (point.position < position) return nullptr;
     if (point.kind == Point::kIteration && point.index == loop) return &point;
@@ -350,25 +350,25 @@ const Matcher::Point* Matcher::EmptyIteration(int loop, int position) const {
 // Forgets the other ways through the look-ahead, but not the values to restore when the search goes
 // back beyond it. Answers where it began.
 int Matcher::EndLookAhead() {
-  std::size_t start = top_;
+  std::size_t start = mTop;
   do {
-    words_ -= Words(stack_[--start]);
-  } while (stack_[start].kind != Point::kLookAhead);
-  const int position = stack_[start].position;
+    mWords -= Words(mStack[--start]);
+  } while (mStack[start].kind != Point::kLookAhead);
+  const int position = mStack[start].position;
   std::size_t kept = start;
-  for (std::size_t i = start + 1; i < top_; ++i) {
-    if (Restores(stack_[i].kind)) stack_[kept++] = stack_[i];
+  for (std::size_t i = start + 1; i < mTop; ++i) {
+    if (Restores(mStack[i].kind)) mStack[kept++] = mStack[i];
   }
-  top_ = kept;
+  mTop = kept;
   return position;
 }
 
 void Matcher::DropLookAhead() {
   Point::Kind kind;
   do {
-    const Point& point = stack_[--top_];
+    const Point& point = mStack[--mTop];
     kind = point.kind;
-    words_ -= Words(point);
+    mWords -= Words(point);
     Restore(point);
   } while (kind != Point::kLookAhead);
 }
@@ -376,16 +376,16 @@ void Matcher::DropLookAhead() {
 // The length of the group's text when it stands at `position` again, or -1. A group without a text
 // is taken as empty.
 int Matcher::SameAsGroup(int group, int position, bool folded) {
-  const Span span = groups_[group];
+  const Span span = mGroups[group];
   if (span.end < 0) return 0;
   const int length = span.end - span.start;
-  if (size_ - position < length) return -1;
-  effortLeft_ -= length / kBytesPerEffort;
-  const std::uint8_t* first = text_ + span.start;
+  if (mSize - position < length) return -1;
+  mEffortLeft -= length / kBytesPerEffort;
+  const std::uint8_t* first = mText + span.start;
   const auto same = [&](std::uint8_t a, std::uint8_t b) {
-    return folded ? (*fold_)[a] == (*fold_)[b] : a == b;
+    return folded ? (*mFold)[a] == (*mFold)[b] : a == b;
   };
-  return std::equal(first, first + length, text_ + position, same) ? length : -1;
+  return std::equal(first, first + length, mText + position, same) ? length : -1;
 }
 
 }  // namespace regex

@@ -28,7 +28,7 @@ class Matcher {
   int MatchAt(int position);
 
   // After a match, when they were wanted. Entry 0 isn't used.
-  const std::vector<Span>& Groups() const { return groups_; }
+  const std::vector<Span>& Groups() const { return mGroups; }
 
   // Gives back the memory that an unusual search needed.
   void Trim();
@@ -74,33 +74,33 @@ class Matcher {
   int SameAsGroup(int group, int position, bool folded);
 
   bool CanFollow(const Step& run, int position) const {
-    return position < size_ ? run.follow->bytes[text_[position]] != 0 : run.follow->atEnd;
+    return position < mSize ? run.follow->bytes[mText[position]] != 0 : run.follow->atEnd;
   }
   bool IsWordBefore(int position) const {
-    return position > 0 && (IsWordByte(text_[position - 1]) || text_[position - 1] >= 0x80);
+    return position > 0 && (IsWordByte(mText[position - 1]) || mText[position - 1] >= 0x80);
   }
-  bool IsWordAt(int position) const { return position < size_ && IsWordByte(text_[position]); }
+  bool IsWordAt(int position) const { return position < mSize && IsWordByte(mText[position]); }
   bool IsLineStart(int position) const {
-    return position == 0 || (position < size_ && text_[position - 1] == '\n');
+    return position == 0 || (position < mSize && mText[position - 1] == '\n');
   }
   // After a final newline there is no further line to end.
   bool IsLineEnd(int position) const {
-    if (position < size_) return text_[position] == '\n';
-    return size_ == 0 || text_[size_ - 1] != '\n';
+    if (position < mSize) return mText[position] == '\n';
+    return mSize == 0 || mText[mSize - 1] != '\n';
   }
 
-  const Program& program_;
-  const CaseTable* fold_;
-  const std::uint8_t* text_ = nullptr;
-  int size_ = 0;
-  bool keepsGroups_ = false;
-  std::vector<Span> groups_;
-  std::vector<int> counts_;  // by loop: the iterations begun
-  std::vector<Point> stack_;
-  std::size_t top_ = 0;
-  long long words_ = 0;
-  int pointWords_ = 0;
-  long long effortLeft_ = 0;
+  const Program& mProgram;
+  const CaseTable* mFold;
+  const std::uint8_t* mText = nullptr;
+  int mSize = 0;
+  bool mKeepsGroups = false;
+  std::vector<Span> mGroups;
+  std::vector<int> mCounts;  // by loop: the iterations begun
+  std::vector<Point> mStack;
+  std::size_t mTop = 0;
+  long long mWords = 0;
+  int mPointWords = 0;
+  long long mEffortLeft = 0;
 };
 
 }  // namespace regex

@@ -17,8 +17,8 @@ class RegexPatternTest : public testing::Test {
   }
   ~RegexPatternTest() override {
     SetRegexCaseTable(nullptr);
-    std::free(registers_.starts);
-    std::free(registers_.ends);
+    std::free(mRegisters.starts);
+    std::free(mRegisters.ends);
   }
 
   RegexPatternPtr Compile(std::string_view source, bool ignoreCase = false) {
@@ -32,16 +32,16 @@ class RegexPatternTest : public testing::Test {
   // "offset+length" of the first match, or the negative result.
   std::string Find(RegexPattern* pattern, std::string_view text, int start = 0) {
     const int size = static_cast<int>(text.size());
-    const int found = SearchRegex(pattern, text.data(), size, start, size, &registers_);
+    const int found = SearchRegex(pattern, text.data(), size, start, size, &mRegisters);
     if (found < 0) return std::to_string(found);
-    EXPECT_EQ(found, registers_.starts[0]);
-    return std::to_string(found) + "+" + std::to_string(registers_.ends[0] - found);
+    EXPECT_EQ(found, mRegisters.starts[0]);
+    return std::to_string(found) + "+" + std::to_string(mRegisters.ends[0] - found);
   }
   std::string Find(std::string_view source, std::string_view text, bool ignoreCase = false) {
     return Find(Compile(source, ignoreCase).get(), text);
   }
 
-  RegexRegisters registers_{};
+  RegexRegisters mRegisters{};
 };
 
 struct Case {
@@ -155,14 +155,14 @@ TEST_F(RegexPatternTest, ShortCuts) {
 
 TEST_F(RegexPatternTest, RangeAndRegisters) {
   const RegexPatternPtr pattern = Compile("(a)|(b)(c)?");
-  EXPECT_EQ(registers_.allocated, 0u);
+  EXPECT_EQ(mRegisters.allocated, 0u);
   EXPECT_EQ(Find(pattern.get(), "xba", 1), "1+1");
-  EXPECT_EQ(registers_.allocated, 10u);
-  EXPECT_EQ(registers_.count, 4u);
-  EXPECT_EQ(registers_.starts[1], -1);
-  EXPECT_EQ(registers_.starts[2], 1);
-  EXPECT_EQ(registers_.ends[2], 2);
-  EXPECT_EQ(registers_.ends[3], -1);
+  EXPECT_EQ(mRegisters.allocated, 10u);
+  EXPECT_EQ(mRegisters.count, 4u);
+  EXPECT_EQ(mRegisters.starts[1], -1);
+  EXPECT_EQ(mRegisters.starts[2], 1);
+  EXPECT_EQ(mRegisters.ends[2], 2);
+  EXPECT_EQ(mRegisters.ends[3], -1);
   EXPECT_EQ(Find(pattern.get(), "xba", 4), "-1");
   EXPECT_EQ(Find(pattern.get(), "xba", -1), "-1");
   EXPECT_EQ(SearchRegex(pattern.get(), "xxba", 4, 0, 1, nullptr), -1);

@@ -19,33 +19,33 @@ constexpr int DirectlyTo(std::size_t step) {
 class Decoder {
  public:
   Decoder(const Code& code, bool ignoreCase, const CaseTable* fold)
-      : code_(code),
-        size_(static_cast<int>(code.size())),
-        fold_(fold),
-        ignoreCase_(ignoreCase),
-        stepAt_(code.size() + 1, kNone),
-        leadsTo_(code.size() + 1, kNone),
-        closing_(code.size() + 1, kNone),
-        loopAt_(code.size() + 1, kNone) {}
+      : mCode(code),
+        mSize(static_cast<int>(code.size())),
+        mFold(fold),
+        mIgnoreCase(ignoreCase),
+        mStepAt(code.size() + 1, kNone),
+        mLeadsTo(code.size() + 1, kNone),
+        mClosing(code.size() + 1, kNone),
+        mLoopAt(code.size() + 1, kNone) {}
 
   Program Run() {
     FindLoops();
-    for (int address = 0; address < size_;) address = DecodeAt(address);
-    stepAt_[size_] = static_cast<int>(steps_.size());
-    Add(StepKind::kMatch, size_);
+    for (int address = 0; address < mSize;) address = DecodeAt(address);
+    mStepAt[mSize] = static_cast<int>(mSteps.size());
+    Add(StepKind::kMatch, mSize);
     ResolveTargets();
     RemoveNeedlessGuards();
-    program_.first = FirstFrom(program_.start, kNone);
-    for (Step& step : steps_) {
+    mProgram.first = FirstFrom(mProgram.start, kNone);
+    for (Step& step : mSteps) {
       if (step.kind == StepKind::kRun || step.kind == StepKind::kLazyRun) SettleRun(step);
     }
-    return std::move(program_);
+    return std::move(mProgram);
   }
 
  private:
   // The reference is good until the next step is added.
   Step& Add(StepKind kind, int next, int other) {
-    Step& step = steps_.emplace_back();
+    Step& step = mSteps.emplace_back();
     step.kind = kind;
     step.next = next;
     step.other = other;
@@ -53,9 +53,9 @@ class Decoder {
   }
   Step& Add(StepKind kind, int next) { return Add(kind, next, next); }
   ByteSet DotSet() const {
-    return BytesWhere([this](std::uint8_t c) { return dotMatchesNewline_ || c != '\n'; });
+    return BytesWhere([this](std::uint8_t c) { return mDotMatchesNewline || c != '\n'; });
   }
-  const ByteSet* Keep(const ByteSet& set) { return &*program_.sets.insert(set).first; }
+  const ByteSet* Keep(const ByteSet& set) { return &*mProgram.sets.insert(set).first; }
 
   void FindLoops();
   int DecodeAt(int address);
@@ -74,33 +74,33 @@ class Decoder {
   FirstBytes FirstFrom(int start, int end);
   void SettleRun(Step& run);
 
-  const Code& code_;
-  const int size_;
-  const CaseTable* fold_;
+  const Code& mCode;
+  const int mSize;
+  const CaseTable* mFold;
   // Options hold for the code between their instructions, whatever way the matcher comes from.
-  bool ignoreCase_;
-  bool dotMatchesNewline_ = false;
-  Program program_;
-  std::vector<Step>& steps_ = program_.steps;
+  bool mIgnoreCase;
+  bool mDotMatchesNewline = false;
+  Program mProgram;
+  std::vector<Step>& mSteps = mProgram.steps;
   // By address:
-  std::vector<int> stepAt_;   // the first step decoded from there
-  std::vector<int> leadsTo_;  // where an instruction without a step of its own goes on
-  std::vector<int> closing_;  // of a loop's head: the jump back to it
-  std::vector<int> loopAt_;   // of a loop's head: its number
-  std::vector<int> lookedAt_;
-  int look_ = 0;
+  std::vector<int> mStepAt;   // the first step decoded from there
+  std::vector<int> mLeadsTo;  // where an instruction without a step of its own goes on
+  std::vector<int> mClosing;  // of a loop's head: the jump back to it
+  std::vector<int> mLoopAt;   // of a loop's head: its number
+  std::vector<int> mLookedAt;
+  int mLook = 0;
 };
 
 void Decoder::FindLoops() {
-  for (int address = 0; address < size_; address = After(code_, address)) {
-    switch (code_[address]) {
+  for (int address = 0; address < mSize; address = After(mCode, address)) {
+    switch (mCode[address]) {
       case maybe_finalize_jump:
       case finalize_push:
       case jump_n:
       case finalize_push_n: {
-        const int head = TargetOf(code_, address);
-        closing_[head] = address;
-        loopAt_[head] = program_.loops++;
+        const int head = TargetOf(mCode, address);
+        mClosing[head] = address;
+        mLoopAt[head] = mProgram.loops++;
         break;
       }
       default:
@@ -111,26 +111,26 @@ void Decoder::FindLoops() {
 
 // Answers the address to go on at.
 int Decoder::DecodeAt(int address) {
-  const std::size_t first = steps_.size();
+  const std::size_t first = mSteps.size();
   int next = DecodeRun(address);
   if (next == kNone) {
-    next = After(code_, address);
+    next = After(mCode, address);
     // Only the first of the two is decoded: it resets the count, whose value the head knows.
-    if (code_[address] == set_number_at) next = After(code_, next);
+    if (mCode[address] == set_number_at) next = After(mCode, next);
     DecodeInstruction(address, next);
   }
-  if (steps_.size() > first) {
-    stepAt_[address] = static_cast<int>(first);
-  } else if (leadsTo_[address] == kNone) {
-    leadsTo_[address] = next;
+  if (mSteps.size() > first) {
+    mStepAt[address] = static_cast<int>(first);
+  } else if (mLeadsTo[address] == kNone) {
+    mLeadsTo[address] = next;
   }
   return next;
 }
 
 // How often a loop may run, from the jump that closes it.
 int Decoder::Iterations(int close) const {
-  if (code_[close] != jump_n && code_[close] != finalize_push_n) return kNoLimit;
-  const int most = NumberAt(code_, close + 3) + 1;
+  if (mCode[close] != jump_n && mCode[close] != finalize_push_n) return kNoLimit;
+  const int most = NumberAt(mCode, close + 3) + 1;
   return most == kUnbounded ? kNoLimit : most;
 }
 
@@ -140,7 +140,7 @@ int Decoder::DecodeRun(int address) {
   int head = address;
   int min = 0;
   bool lazy = false;
-  switch (code_[address]) {
+  switch (mCode[address]) {
     case anychar_repeat: {
       Step& run = Add(StepKind::kRun, address + 1);
       run.max = kNoLimit;
@@ -159,16 +159,16 @@ int Decoder::DecodeRun(int address) {
       break;
     case set_number_at:
       head = address + 10;
-      min = NumberAt(code_, head + 3);
+      min = NumberAt(mCode, head + 3);
       break;
     default:
       return kNone;
   }
-  const int exit = TargetOf(code_, head);
-  const int close = closing_[head];
+  const int exit = TargetOf(mCode, head);
+  const int close = mClosing[head];
   ByteSet set;
-  if (!IsOneByte(After(code_, head), close == kNone ? exit : close, set)) return kNone;
-  if (close != kNone && (code_[close] == finalize_push || code_[close] == finalize_push_n)) {
+  if (!IsOneByte(After(mCode, head), close == kNone ? exit : close, set)) return kNone;
+  if (close != kNone && (mCode[close] == finalize_push || mCode[close] == finalize_push_n)) {
     lazy = true;
   }
   Step& run = Add(lazy ? StepKind::kLazyRun : StepKind::kRun, exit);
@@ -179,8 +179,8 @@ int Decoder::DecodeRun(int address) {
 }
 
 void Decoder::DecodeInstruction(int address, int next) {
-  const auto addNumbered = [&](StepKind kind) { Add(kind, next).number = code_[address + 1]; };
-  switch (code_[address]) {
+  const auto addNumbered = [&](StepKind kind) { Add(kind, next).number = mCode[address + 1]; };
+  switch (mCode[address]) {
     case exactn:
       return DecodeLiteral(address, next);
     case anychar:
@@ -196,18 +196,18 @@ void Decoder::DecodeInstruction(int address, int next) {
 
     case jump:
     case jump_past_alt:
-      leadsTo_[address] = TargetOf(code_, address);
+      mLeadsTo[address] = TargetOf(mCode, address);
       return;
     case on_failure_jump:
       return DecodeLoopHead(address);
     case dummy_failure_jump: {
-      Step& step = Add(StepKind::kIterationStart, TargetOf(code_, address));
-      step.number = loopAt_[next];
+      Step& step = Add(StepKind::kIterationStart, TargetOf(mCode, address));
+      step.number = mLoopAt[next];
       step.min = 1;
       return;
     }
     case set_number_at:
-      Add(StepKind::kCountReset, next).number = loopAt_[next];
+      Add(StepKind::kCountReset, next).number = mLoopAt[next];
       return;
     case succeed_n:
       return DecodeCountedHead(address);
@@ -215,8 +215,8 @@ void Decoder::DecodeInstruction(int address, int next) {
     case finalize_push:
     case jump_n:
     case finalize_push_n: {
-      const int head = TargetOf(code_, address);
-      Add(StepKind::kIterationEnd, next, head).number = loopAt_[head];
+      const int head = TargetOf(mCode, address);
+      Add(StepKind::kIterationEnd, next, head).number = mLoopAt[head];
       return;
     }
 
@@ -225,21 +225,21 @@ void Decoder::DecodeInstruction(int address, int next) {
     case stop_memory:
       return addNumbered(StepKind::kGroupEnd);
     case duplicate:
-      program_.refersBack = true;
-      return addNumbered(ignoreCase_ && fold_ ? StepKind::kSameAsGroupFolded
+      mProgram.refersBack = true;
+      return addNumbered(mIgnoreCase && mFold ? StepKind::kSameAsGroupFolded
                                               : StepKind::kSameAsGroup);
     case casefold_on:
     case casefold_off:
-      ignoreCase_ = code_[address] == casefold_on;
+      mIgnoreCase = mCode[address] == casefold_on;
       return;
     case posix_on:
     case posix_off:
-      dotMatchesNewline_ = code_[address] == posix_on;
+      mDotMatchesNewline = mCode[address] == posix_on;
       return;
 
     case start_nowidth:
       // The target is the operand of the stop_nowidth.
-      Add(StepKind::kLookAhead, next, TargetOf(code_, address) - 1);
+      Add(StepKind::kLookAhead, next, TargetOf(mCode, address) - 1);
       return;
     case stop_nowidth:
       Add(StepKind::kLookAheadEnd, next);
@@ -282,63 +282,63 @@ void Decoder::DecodeInstruction(int address, int next) {
 
 // An optional part, an alternative, or the head of a loop.
 void Decoder::DecodeLoopHead(int address) {
-  const int exit = TargetOf(code_, address);
-  const int close = closing_[address];
+  const int exit = TargetOf(mCode, address);
+  const int close = mClosing[address];
   int body = address + 3;
   // In front of "a??" stands a try_next, which has no step of its own.
-  bool lazy = address >= 3 && leadsTo_[address - 3] == address && code_[address - 3] == try_next;
+  bool lazy = address >= 3 && mLeadsTo[address - 3] == address && mCode[address - 3] == try_next;
   if (close != kNone) {
-    lazy = code_[close] == finalize_push;
-    body = DirectlyTo(steps_.size() + 1);
+    lazy = mCode[close] == finalize_push;
+    body = DirectlyTo(mSteps.size() + 1);
   }
   Add(StepKind::kSplit, lazy ? exit : body, lazy ? body : exit);
-  if (close != kNone) Add(StepKind::kIterationStart, address + 3).number = loopAt_[address];
+  if (close != kNone) Add(StepKind::kIterationStart, address + 3).number = mLoopAt[address];
 }
 
 void Decoder::DecodeCountedHead(int address) {
-  const int close = closing_[address];
-  const int min = NumberAt(code_, address + 3);
-  Step& head = Add(code_[close] == finalize_push_n ? StepKind::kLazyCounted : StepKind::kCounted,
-                   DirectlyTo(steps_.size() + 1), TargetOf(code_, address));
-  head.number = loopAt_[address];
+  const int close = mClosing[address];
+  const int min = NumberAt(mCode, address + 3);
+  Step& head = Add(mCode[close] == finalize_push_n ? StepKind::kLazyCounted : StepKind::kCounted,
+                   DirectlyTo(mSteps.size() + 1), TargetOf(mCode, address));
+  head.number = mLoopAt[address];
   head.min = min;
   head.max = Iterations(close);
-  Step& body = Add(StepKind::kCountUp, After(code_, address));
-  body.number = loopAt_[address];
+  Step& body = Add(StepKind::kCountUp, After(mCode, address));
+  body.number = mLoopAt[address];
   body.min = min;
 }
 
 // Bytes that are compared exactly and those that are folded become steps of their own.
 void Decoder::DecodeLiteral(int address, int next) {
-  const CaseTable* fold = ignoreCase_ ? fold_ : nullptr;
+  const CaseTable* fold = mIgnoreCase ? mFold : nullptr;
   int last = kNone;
   for (int at = address + 2; at < next; ++at) {
     bool exact = fold == nullptr;
-    if (code_[at] == kExactNext && at + 1 < next) {
+    if (mCode[at] == kExactNext && at + 1 < next) {
       exact = true;
       ++at;
     }
     const StepKind kind = exact ? StepKind::kLiteral : StepKind::kFoldedLiteral;
-    if (last == kNone || steps_[last].kind != kind) {
-      if (last != kNone) steps_[last].next = DirectlyTo(steps_.size());
-      last = static_cast<int>(steps_.size());
-      Add(kind, next).number = static_cast<int>(program_.literals.size());
+    if (last == kNone || mSteps[last].kind != kind) {
+      if (last != kNone) mSteps[last].next = DirectlyTo(mSteps.size());
+      last = static_cast<int>(mSteps.size());
+      Add(kind, next).number = static_cast<int>(mProgram.literals.size());
     }
-    ++steps_[last].max;
-    program_.literals.push_back(exact ? code_[at] : (*fold)[code_[at]]);
+    ++mSteps[last].max;
+    mProgram.literals.push_back(exact ? mCode[at] : (*fold)[mCode[at]]);
   }
-  if (last != kNone && steps_[last].kind == StepKind::kLiteral && steps_[last].max == 1) {
-    steps_[last].kind = StepKind::kByte;
-    steps_[last].number = program_.literals.back();
+  if (last != kNone && mSteps[last].kind == StepKind::kLiteral && mSteps[last].max == 1) {
+    mSteps[last].kind = StepKind::kByte;
+    mSteps[last].number = mProgram.literals.back();
   }
 }
 
 // The bytes that an instruction accepts which always takes exactly one.
 bool Decoder::SetAt(int address, ByteSet& set) const {
-  const std::uint8_t* operand = &code_[address] + 1;
-  const CaseTable* fold = ignoreCase_ ? fold_ : nullptr;
+  const std::uint8_t* operand = &mCode[address] + 1;
+  const CaseTable* fold = mIgnoreCase ? mFold : nullptr;
   const auto folded = [&](std::uint8_t c) { return fold ? (*fold)[c] : c; };
-  switch (code_[address]) {
+  switch (mCode[address]) {
     case exactn:
       if (operand[0] == 1) {
         set = BytesWhere([&](std::uint8_t c) { return folded(c) == folded(operand[1]); });
@@ -357,7 +357,7 @@ bool Decoder::SetAt(int address, ByteSet& set) const {
       set = BytesWhere([&](std::uint8_t raw) {
         const std::uint8_t c = folded(raw);
         const bool in = c / 8 < operand[0] && (operand[1 + c / 8] >> c % 8 & 1);
-        return in == (code_[address] == charset);
+        return in == (mCode[address] == charset);
       });
       return true;
     case wordchar:
@@ -373,39 +373,39 @@ bool Decoder::SetAt(int address, ByteSet& set) const {
 
 // Whether the code up to `end` takes one byte and does nothing else.
 bool Decoder::IsOneByte(int address, int end, ByteSet& set) const {
-  while (address < end && code_[address] == start_paren) ++address;
+  while (address < end && mCode[address] == start_paren) ++address;
   if (address >= end || !SetAt(address, set)) return false;
-  address = After(code_, address);
-  while (address < end && code_[address] == stop_paren) ++address;
+  address = After(mCode, address);
+  while (address < end && mCode[address] == stop_paren) ++address;
   return address == end;
 }
 
 void Decoder::ResolveTargets() {
   // Jumps without a step lead forward, so what they lead to is known when going backward.
-  for (int address = size_; address >= 0; --address) {
-    if (leadsTo_[address] != kNone) stepAt_[address] = stepAt_[leadsTo_[address]];
+  for (int address = mSize; address >= 0; --address) {
+    if (mLeadsTo[address] != kNone) mStepAt[address] = mStepAt[mLeadsTo[address]];
   }
-  const auto resolve = [&](int target) { return target < 0 ? ~target : stepAt_[target]; };
-  for (Step& step : steps_) {
+  const auto resolve = [&](int target) { return target < 0 ? ~target : mStepAt[target]; };
+  for (Step& step : mSteps) {
     step.next = resolve(step.next);
     step.other = resolve(step.other);
   }
-  program_.start = stepAt_[0];
+  mProgram.start = mStepAt[0];
 }
 
 // Most loops take at least one byte in every iteration.
 void Decoder::RemoveNeedlessGuards() {
-  std::vector<int> ends(program_.loops, kNone);
-  std::vector<bool> needed(program_.loops);
-  for (std::size_t i = 0; i < steps_.size(); ++i) {
-    if (steps_[i].kind == StepKind::kIterationEnd) ends[steps_[i].number] = static_cast<int>(i);
+  std::vector<int> ends(mProgram.loops, kNone);
+  std::vector<bool> needed(mProgram.loops);
+  for (std::size_t i = 0; i < mSteps.size(); ++i) {
+    if (mSteps[i].kind == StepKind::kIterationEnd) ends[mSteps[i].number] = static_cast<int>(i);
   }
-  for (const Step& step : steps_) {
+  for (const Step& step : mSteps) {
     if (step.kind != StepKind::kIterationStart && step.kind != StepKind::kCountUp) continue;
     const FirstBytes first = FirstFrom(step.next, ends[step.number]);
     if (first.anywhere || first.atEnd) needed[step.number] = true;
   }
-  for (Step& step : steps_) {
+  for (Step& step : mSteps) {
     switch (step.kind) {
       case StepKind::kCountUp:
         step.guarded = needed[step.number];
@@ -422,23 +422,23 @@ void Decoder::RemoveNeedlessGuards() {
         break;
     }
   }
-  for (Step& step : steps_) {
+  for (Step& step : mSteps) {
     step.next = SkipNothing(step.next);
     step.other = SkipNothing(step.other);
   }
-  program_.start = SkipNothing(program_.start);
+  mProgram.start = SkipNothing(mProgram.start);
 }
 
 int Decoder::SkipNothing(int index) const {
-  while (steps_[index].kind == StepKind::kNothing) index = steps_[index].next;
+  while (mSteps[index].kind == StepKind::kNothing) index = mSteps[index].next;
   return index;
 }
 
 // Where the step `end` can be reached without taking a byte, the answer is "anywhere".
 FirstBytes Decoder::FirstFrom(int start, int end) {
   FirstBytes first;
-  lookedAt_.resize(steps_.size());
-  ++look_;
+  mLookedAt.resize(mSteps.size());
+  ++mLook;
   std::vector<int> pending{start};
   const auto addSet = [&](const ByteSet& set) {
     for (std::size_t c = 0; c < set.size(); ++c) first.bytes[c] |= set[c];
@@ -450,19 +450,19 @@ FirstBytes Decoder::FirstFrom(int start, int end) {
       first.anywhere = true;
       return first;
     }
-    if (lookedAt_[index] == look_) continue;
-    lookedAt_[index] = look_;
-    const Step& step = steps_[index];
+    if (mLookedAt[index] == mLook) continue;
+    mLookedAt[index] = mLook;
+    const Step& step = mSteps[index];
     switch (step.kind) {
       case StepKind::kByte:
         first.bytes[step.number] = 1;
         break;
       case StepKind::kLiteral:
-        first.bytes[program_.literals[step.number]] = 1;
+        first.bytes[mProgram.literals[step.number]] = 1;
         break;
       case StepKind::kFoldedLiteral:
         for (int c = 0; c < 256; ++c) {
-          if ((*fold_)[c] == program_.literals[step.number]) first.bytes[c] = 1;
+          if ((*mFold)[c] == mProgram.literals[step.number]) first.bytes[c] = 1;
         }
         break;
       case StepKind::kSet:
@@ -482,7 +482,7 @@ FirstBytes Decoder::FirstFrom(int start, int end) {
         break;
       case StepKind::kLookAhead:
         // What follows the look-ahead decides.
-        pending.push_back(steps_[step.other].next);
+        pending.push_back(mSteps[step.other].next);
         break;
       case StepKind::kTextEndOrNewline:
       case StepKind::kLineEnd:
@@ -515,7 +515,7 @@ void Decoder::SettleRun(Step& run) {
   }
   // Then there is one end to try, however many bytes the run prefers.
   if (run.exclusive) run.kind = StepKind::kRun;
-  run.follow = program_.follows.emplace_back(std::make_unique<FirstBytes>(follow)).get();
+  run.follow = mProgram.follows.emplace_back(std::make_unique<FirstBytes>(follow)).get();
 }
 
 }  // namespace

@@ -94,9 +94,9 @@ std::string Print(const Node& node) {
 
 class Generator {
  public:
-  explicit Generator(unsigned seed) : random_(seed) {}
+  explicit Generator(unsigned seed) : mRandom(seed) {}
 
-  int Draw(int count) { return static_cast<int>(random_() % count); }
+  int Draw(int count) { return static_cast<int>(mRandom() % count); }
   std::string Text(int size) {
     std::string text;
     while (size-- > 0) text += "aaabbbABc \n"[Draw(11)];
@@ -104,7 +104,7 @@ class Generator {
   }
 
   Node Pattern(int depth) {
-    if (depth == 3) captures_ = 0;
+    if (depth == 3) mCaptures = 0;
     switch (depth == 0 ? 0 : Draw(9)) {
       case 1:
       case 2:
@@ -121,7 +121,7 @@ class Generator {
         return node;
       }
       case 7: {
-        const int number = ++captures_;
+        const int number = ++mCaptures;
         Node node = Parts(Node::kCapture, depth, 1);
         node.number = number;
         return node;
@@ -132,7 +132,7 @@ class Generator {
         return Byte();
     }
   }
-  int Captures() const { return captures_; }
+  int Captures() const { return mCaptures; }
 
  private:
   Node Parts(Node::Kind kind, int depth, int count) {
@@ -157,16 +157,16 @@ class Generator {
       case 4:
         return {Node::kBoundary, {}, {}};
       default: {
-        if (captures_ == 0) return Byte();
+        if (mCaptures == 0) return Byte();
         Node node{Node::kSameAsCapture, {}, {}};
-        node.number = 1 + Draw(captures_);
+        node.number = 1 + Draw(mCaptures);
         return node;
       }
     }
   }
 
-  std::mt19937 random_;
-  int captures_ = 0;
+  std::mt19937 mRandom;
+  int mCaptures = 0;
 };
 
 struct TooLong {};
@@ -178,16 +178,16 @@ class SimpleMatcher {
   using Then = std::function<bool(int)>;
 
   SimpleMatcher(std::string text, int captures, bool ignoreCase)
-      : text_(std::move(text)), size_(static_cast<int>(text_.size())), ignoreCase_(ignoreCase) {
+      : mText(std::move(text)), mSize(static_cast<int>(mText.size())), mIgnoreCase(ignoreCase) {
     spans.resize(captures + 1, {-1, -1});
   }
 
   bool Match(const Node& node, int at, const Then& then) {
-    if (++steps_ > 20'000) throw TooLong{};
+    if (++mSteps > 20'000) throw TooLong{};
     switch (node.kind) {
       case Node::kBytes:
       case Node::kNotBytes:
-        return at < size_ && Holds(node.text, text_[at]) == (node.kind == Node::kBytes) &&
+        return at < mSize && Holds(node.text, mText[at]) == (node.kind == Node::kBytes) &&
                then(at + 1);
       case Node::kSequence:
         return Sequence(node, 0, at, then);
@@ -216,9 +216,9 @@ class SimpleMatcher {
       case Node::kSameAsCapture: {
         const auto [start, end] = spans[node.number];
         if (end < 0) return then(at);
-        if (size_ - at < end - start) return false;
+        if (mSize - at < end - start) return false;
         for (int i = 0; i < end - start; ++i) {
-          if (Fold(text_[start + i]) != Fold(text_[at + i])) return false;
+          if (Fold(mText[start + i]) != Fold(mText[at + i])) return false;
         }
         return then(at + end - start);
       }
@@ -236,12 +236,12 @@ class SimpleMatcher {
         return false;
       }
       case Node::kLineStart:
-        return (at == 0 || (at < size_ && text_[at - 1] == '\n')) && then(at);
+        return (at == 0 || (at < mSize && mText[at - 1] == '\n')) && then(at);
       case Node::kLineEnd:
-        return (at < size_ ? text_[at] == '\n' : size_ == 0 || text_[size_ - 1] != '\n') &&
+        return (at < mSize ? mText[at] == '\n' : mSize == 0 || mText[mSize - 1] != '\n') &&
                then(at);
       case Node::kBoundary:
-        return (at > 0 && std::isalpha(text_[at - 1])) != (at < size_ && std::isalpha(text_[at])) &&
+        return (at > 0 && std::isalpha(mText[at - 1])) != (at < mSize && std::isalpha(mText[at])) &&
                then(at);
     }
     return false;
@@ -250,7 +250,7 @@ class SimpleMatcher {
   std::vector<std::pair<int, int>> spans;
 
  private:
-  char Fold(char c) const { return ignoreCase_ && c >= 'a' && c <= 'z' ? c - 'a' + 'A' : c; }
+  char Fold(char c) const { return mIgnoreCase && c >= 'a' && c <= 'z' ? c - 'a' + 'A' : c; }
   bool Holds(const std::string& set, char c) const {
     for (char member : set) {
       if (Fold(member) == Fold(c)) return true;
@@ -263,7 +263,7 @@ class SimpleMatcher {
                  [&](int end) { return Sequence(node, index + 1, end, then); });
   }
   bool Repeat(const Node& node, int count, int at, const Then& then) {
-    if (++steps_ > 20'000) throw TooLong{};
+    if (++mSteps > 20'000) throw TooLong{};
     const auto again = [&] {
       return count < node.max && Match(node.parts[0], at, [&](int end) {
                if (end != at) return Repeat(node, count + 1, end, then);
@@ -275,10 +275,10 @@ class SimpleMatcher {
     return node.lazy ? then(at) || again() : again() || then(at);
   }
 
-  const std::string text_;
-  const int size_;
-  const bool ignoreCase_;
-  int steps_ = 0;
+  const std::string mText;
+  const int mSize;
+  const bool mIgnoreCase;
+  int mSteps = 0;
 };
 
 TEST(RegexRandom, AgreesWithSimpleMatcher) {

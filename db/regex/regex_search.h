@@ -18,15 +18,15 @@ class Expression {
   Expression(const Expression&) = delete;
   Expression& operator=(const Expression&) = delete;
 
-  int GroupCount() const { return compiled_.groupCount; }
-  const FirstBytes& First() const { return program_.first; }
+  int GroupCount() const { return mCompiled.groupCount; }
+  const FirstBytes& First() const { return mProgram.first; }
 
   // The first position from `start` to `last` where a match begins, or a Matcher::Failure; `end` is
   // where that match ends. `fastMap` may be null. Throws std::bad_alloc.
   int Search(std::string_view text, int start, int last, const std::uint8_t* fastMap,
              bool wantsGroups, int& end);
-  int GroupStart(int group) const { return matcher_.Groups()[group].start; }
-  int GroupEnd(int group) const { return matcher_.Groups()[group].end; }
+  int GroupStart(int group) const { return mMatcher.Groups()[group].start; }
+  int GroupEnd(int group) const { return mMatcher.Groups()[group].end; }
 
  private:
   void FindLeadingSteps();
@@ -36,23 +36,23 @@ class Expression {
   int NextCandidate(const std::uint8_t* text, int size, int from, int last,
                     const std::uint8_t* fastMap) const;
 
-  const std::optional<CaseTable> fold_;
-  const CompiledCode compiled_;
-  const Program program_;
-  Matcher matcher_;
+  const std::optional<CaseTable> mFold;
+  const CompiledCode mCompiled;
+  const Program mProgram;
+  Matcher mMatcher;
 
   // What every match begins with, where the pattern tells.
-  bool atTextStart_ = false;
-  bool atLineStart_ = false;
-  std::vector<std::uint8_t> literal_;  // folded when literalFolded_
-  bool literalFolded_ = false;
+  bool mAtTextStart = false;
+  bool mAtLineStart = false;
+  std::vector<std::uint8_t> mLiteral;  // folded when mLiteralFolded
+  bool mLiteralFolded = false;
   // By the text byte under the literal's end: how far the literal can move on.
-  std::array<int, 256> skip_{};
+  std::array<int, 256> mSkip{};
   // Of a run without an upper limit. A failed attempt has tried all its ends, so that attempts from
   // within the run would fail as well.
-  const ByteSet* leadingRun_ = nullptr;
+  const ByteSet* mLeadingRun = nullptr;
   // Stands somewhere in every match, after the leading literal; or -1.
-  int requiredByte_ = -1;
+  int mRequiredByte = -1;
 };
 
 }  // namespace regex

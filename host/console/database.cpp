@@ -56,29 +56,29 @@ std::string FirstWord(const std::string& statement) {
 
 }  // namespace
 
-Database::Database(host::Host& host, const std::string& path) : host_(host) {
-  host_.Load("Y4KS");
-  host_.Call("YolvaneInit", 0);
-  database_ = host_.New("YDataBase");
+Database::Database(host::Host& host, const std::string& path) : mHost(host) {
+  mHost.Load("Y4KS");
+  mHost.Call("YolvaneInit", 0);
+  mDatabase = mHost.New("YDataBase");
   const std::string whole = path.ends_with(kExtension) ? path : path + std::string(kExtension);
   if (whole != path && std::filesystem::exists(path) && !std::filesystem::exists(whole)) {
     throw std::runtime_error(path + " is no database: their names end with " +
                              std::string(kExtension) + ".");
   }
-  const host::Object file = host_.New("FolderItem", whole);
+  const host::Object file = mHost.New("FolderItem", whole);
   if (std::filesystem::exists(whole)) {
-    database_.Call("Open", file);
+    mDatabase.Call("Open", file);
     CheckError();
   } else {
-    database_.Call("Create", file, kOneFile, kSegmentSize);
+    mDatabase.Call("Create", file, kOneFile, kSegmentSize);
     CheckError();
     std::fprintf(stderr, "%s is a new database.\n", whole.c_str());
   }
 }
 
 Database::~Database() {
-  database_ = {};
-  host_.Call("YolvaneShutDown");
+  mDatabase = {};
+  mHost.Call("YolvaneShutDown");
 }
 
 std::string Database::Run(const std::string& statement) {
@@ -92,7 +92,7 @@ std::string Database::Run(const std::string& statement) {
 }
 
 void Database::Select(const std::string& statement) {
-  const host::Object cursor = database_.Call("SqlSelect", statement).AsObject();
+  const host::Object cursor = mDatabase.Call("SqlSelect", statement).AsObject();
   CheckError();
   PrintTable(cursor);
 }
@@ -100,7 +100,7 @@ void Database::Select(const std::string& statement) {
 std::string Database::Execute(const std::string& command, const std::string& statement) {
   const bool isAboutTables = command == "create" || command == "alter" || command == "drop";
   const std::string before = isAboutTables ? Describe() : "";
-  const int count = database_.Call("SqlExecute", statement).AsInteger();
+  const int count = mDatabase.Call("SqlExecute", statement).AsInteger();
   CheckError();
   if (command == "insert" || command == "update" || command == "delete") {
     return std::to_string(count) + (count == 1 ? " record" : " records");
@@ -111,20 +111,20 @@ std::string Database::Execute(const std::string& command, const std::string& sta
 }
 
 void Database::Flush() {
-  database_.Call("Flush");
+  mDatabase.Call("Flush");
   CheckError();
 }
 
 void Database::Close() {
-  database_.Call("Close");
+  mDatabase.Call("Close");
   CheckError();
 }
 
 std::string Database::Describe() const {
   std::string text;
-  const int tableCount = database_.Get("BaseObjectsCount").AsInteger();
+  const int tableCount = mDatabase.Get("BaseObjectsCount").AsInteger();
   for (int i = 1; i <= tableCount; ++i) {
-    const host::Object table = database_.Call("BaseObject", i).AsObject();
+    const host::Object table = mDatabase.Call("BaseObject", i).AsObject();
     text += ToTerminal(table.Get("Name").AsString()) + " (";
     const int fieldCount = table.Get("FieldCount").AsInteger();
     for (int field = 1; field <= fieldCount; ++field) {
@@ -137,9 +137,9 @@ std::string Database::Describe() const {
 }
 
 void Database::CheckError() const {
-  const int number = database_.Get("ErrNumber").AsInteger();
+  const int number = mDatabase.Get("ErrNumber").AsInteger();
   if (number == 0) return;
-  std::string text = database_.Get("ErrString").AsString();
+  std::string text = mDatabase.Get("ErrString").AsString();
   const auto other = std::find_if(std::begin(kOtherErrors), std::end(kOtherErrors),
                                   [number](const auto& error) { return error.number == number; });
   if (text.empty()) text = other != std::end(kOtherErrors) ? other->text : "Unknown error";

@@ -31,8 +31,8 @@ class Database {
   std::string Execute(const std::string& command, const std::string& statement);
   void CheckError() const;
 
-  host::Host& host_;
-  host::Object database_;
+  host::Host& mHost;
+  host::Object mDatabase;
 };
 
 }  // namespace console

@@ -10,42 +10,42 @@ constexpr const char* kBlanks = " \t\r\n";
 }  // namespace
 
 std::optional<std::string> StatementReader::Next() {
-  while (position_ < line_.size() || TakeLine()) {
-    const char character = line_[position_++];
-    if (closing_ != 0) {
-      const bool isEscaped = closing_ != ']' && statement_.back() == '\\';
-      if (character == closing_ && !isEscaped) closing_ = 0;
+  while (mPosition < mLine.size() || TakeLine()) {
+    const char character = mLine[mPosition++];
+    if (mClosing != 0) {
+      const bool isEscaped = mClosing != ']' && mStatement.back() == '\\';
+      if (character == mClosing && !isEscaped) mClosing = 0;
     } else if (character == ';') {
-      if (!statement_.empty()) return std::exchange(statement_, {});
+      if (!mStatement.empty()) return std::exchange(mStatement, {});
       continue;
     } else if (character == '\'' || character == '"') {
-      closing_ = character;
+      mClosing = character;
     } else if (character == '[') {
-      closing_ = ']';
+      mClosing = ']';
     }
-    if (statement_.empty()) {
+    if (mStatement.empty()) {
       if (std::string_view(kBlanks).find(character) != std::string_view::npos) continue;
-      lineNumber_ = linesRead_;
+      mLineNumber = mLinesRead;
     }
-    statement_ += character;
+    mStatement += character;
   }
-  closing_ = 0;
-  if (statement_.empty()) return {};
-  return std::exchange(statement_, {});
+  mClosing = 0;
+  if (mStatement.empty()) return {};
+  return std::exchange(mStatement, {});
 }
 
 // The next line with something in it that isn't a comment.
 bool StatementReader::TakeLine() {
-  while (std::optional<std::string> line = readLine_(!statement_.empty())) {
-    ++linesRead_;
+  while (std::optional<std::string> line = mReadLine(!mStatement.empty())) {
+    ++mLinesRead;
     const size_t start = line->find_first_not_of(kBlanks);
-    if (closing_ == 0 && start != std::string::npos && line->compare(start, 2, "--") == 0) continue;
-    line_ = std::move(*line) + '\n';
-    position_ = 0;
+    if (mClosing == 0 && start != std::string::npos && line->compare(start, 2, "--") == 0) continue;
+    mLine = std::move(*line) + '\n';
+    mPosition = 0;
     return true;
   }
-  line_.clear();
-  position_ = 0;
+  mLine.clear();
+  mPosition = 0;
   return false;
 }
 

@@ -14,23 +14,23 @@ class StatementReader {
   // Gives the next line, or nothing at the end. Told whether a statement has begun before it.
   using ReadLine = std::function<std::optional<std::string>(bool isContinued)>;
 
-  explicit StatementReader(ReadLine readLine) : readLine_(std::move(readLine)) {}
+  explicit StatementReader(ReadLine readLine) : mReadLine(std::move(readLine)) {}
 
   // Without the semicolon; nothing at the end of the text.
   std::optional<std::string> Next();
 
-  int LineNumber() const { return lineNumber_; }  // where the last statement began, from 1
+  int LineNumber() const { return mLineNumber; }  // where the last statement began, from 1
 
  private:
   bool TakeLine();
 
-  ReadLine readLine_;
-  std::string line_;
-  size_t position_ = 0;  // in the line
-  int linesRead_ = 0;
-  int lineNumber_ = 0;
-  std::string statement_;
-  char closing_ = 0;  // what ends the quotes or brackets that are open
+  ReadLine mReadLine;
+  std::string mLine;
+  size_t mPosition = 0;  // in the line
+  int mLinesRead = 0;
+  int mLineNumber = 0;
+  std::string mStatement;
+  char mClosing = 0;  // what ends the quotes or brackets that are open
 };
 
 }  // namespace console

@@ -23,15 +23,13 @@ struct FreeBlock {
 FreeBlock* freeLists[kListCount + 1];
 char* chunk;
 std::int32_t chunkLeft;
+std::int32_t blockCount;
 
 std::int32_t CountWords(std::int32_t size) {
   return static_cast<std::int32_t>((static_cast<std::uint32_t>(size) + kWord - 1) / kWord);
 }
 
-}  // namespace
-
-void* SmallBlockAllocate(std::int32_t size) {
-  if (size <= 0) return nullptr;
+void* Allocate(std::int32_t size) {
   const std::int32_t words = CountWords(size);
   if (words >= kListCount) return std::malloc(size);
   if (FreeBlock* const block = freeLists[words]) {
@@ -51,8 +49,17 @@ void* SmallBlockAllocate(std::int32_t size) {
   return block;
 }
 
+}  // namespace
+
+void* SmallBlockAllocate(std::int32_t size) {
+  void* const block = size > 0 ? Allocate(size) : nullptr;
+  if (block) blockCount++;
+  return block;
+}
+
 void SmallBlockFree(void* block, std::int32_t size) {
   if (!block) return;
+  blockCount--;
   const std::int32_t words = CountWords(size);
   if (words >= kListCount) {
     std::free(block);
@@ -61,4 +68,8 @@ void SmallBlockFree(void* block, std::int32_t size) {
   auto* const freeBlock = static_cast<FreeBlock*>(block);
   freeBlock->next = freeLists[words];
   freeLists[words] = freeBlock;
+}
+
+std::int32_t CountSmallBlocks() {
+  return blockCount;
 }

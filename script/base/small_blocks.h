@@ -9,3 +9,6 @@ void* SmallBlockAllocate(std::int32_t size);
 
 // The size must be the one that the block was allocated with.
 void SmallBlockFree(void* block, std::int32_t size);
+
+// How many blocks are in use. A program that has ended leaves as many as there were before.
+std::int32_t CountSmallBlocks();

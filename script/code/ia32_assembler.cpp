@@ -10,7 +10,8 @@ void Assembler::Emit(std::initializer_list<std::uint8_t> opcode, std::uint8_t re
   mCode.Emit8(static_cast<std::uint8_t>(place.mod << 6 | (reg & 7) << 3 | rm));
   if (place.IsRegister()) return;
 
-  if (rm == kEsp) mCode.Emit8(static_cast<std::uint8_t>(place.index << 3 | place.rm));
+  if (rm == kEsp)
+    mCode.Emit8(static_cast<std::uint8_t>(place.scale << 6 | place.index << 3 | place.rm));
   if (place.relocation.kind != RelocationKind::kNone) mCode.AddRelocation(place.relocation);
   if (place.mod == 2 || place.rm == kEbp) {
     mCode.Emit32(static_cast<std::uint32_t>(place.displacement));
@@ -85,6 +86,11 @@ std::uint32_t Assembler::EmitJcc(Condition condition, std::int32_t distance) {
 void Assembler::EmitCmpsdRegRM(Register a, const Place& b, DoubleComparison comparison) {
   Emit({0xF2, 0x0F, 0xC2}, a, b);
   mCode.Emit8(static_cast<std::uint8_t>(comparison));
+}
+
+void Assembler::EmitUd2() {
+  mCode.Emit8(0x0F);
+  mCode.Emit8(0x0B);
 }
 
 void Assembler::EmitFldz() {

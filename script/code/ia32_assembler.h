@@ -30,23 +30,23 @@ struct Place {
   std::uint8_t mod;
   std::uint8_t rm;
   std::uint8_t index = kEsp;  // which stands for none
+  std::uint8_t scale = 0;     // the index counts so often: a power of 2
   std::int32_t displacement = 0;
   Relocation relocation;  // of the displacement
 
   Place(Register which) : mod(3), rm(which & 7) {}
 
-  static Place At(Register base) { return {0, base, kEsp, 0, {}}; }
+  static Place At(Register base) { return {0, base, kEsp, 0, 0, {}}; }
   static Place At(Register base, std::int32_t displacement) {
-    return {2, base, kEsp, displacement, {}};
+    return {2, base, kEsp, 0, displacement, {}};
   }
-  static Place Indexed(Register base, Register index) { return {0, base, index, 0, {}}; }
-  static Place Indexed(Register base, Register index, std::int32_t displacement) {
-    return {2, base, index, displacement, {}};
+  static Place Indexed(Register base, Register index, std::uint8_t scale = 0) {
+    return {0, base, index, scale, 0, {}};
   }
   // An address that the linker fills in.
   static Place Absolute(RelocationKind kind, const ScriptString& name,
                         Callee callee = Callee::kProgram) {
-    return {0, kEbp, kEsp, 0, {kind, callee, name}};
+    return {0, kEbp, kEsp, 0, 0, {kind, callee, name}};
   }
 
   bool IsRegister() const { return mod == 3; }
@@ -54,15 +54,17 @@ struct Place {
   Place Plus(std::int32_t distance) const {
     Place other = *this;
     other.displacement += distance;
+    if (relocation.kind == RelocationKind::kNone) other.mod = 2;
     return other;
   }
 
  private:
-  Place(std::uint8_t mod, std::uint8_t rm, std::uint8_t index, std::int32_t displacement,
-        Relocation relocation)
+  Place(std::uint8_t mod, std::uint8_t rm, std::uint8_t index, std::uint8_t scale,
+        std::int32_t displacement, Relocation relocation)
       : mod(mod),
         rm(rm),
         index(index),
+        scale(scale),
         displacement(displacement),
         relocation(std::move(relocation)) {}
 };
@@ -138,6 +140,7 @@ class Assembler {
   void EmitPopReg(Register a) { mCode.Emit8(0x58 + a); }
   void EmitPushAll() { mCode.Emit8(0x60); }  // the general registers
   void EmitPopAll() { mCode.Emit8(0x61); }
+  void EmitUd2();  // what is never reached
   void EmitNop() { mCode.Emit8(0x90); }
   void EmitRet() { mCode.Emit8(0xC3); }
   void EmitLeave() { mCode.Emit8(0xC9); }

@@ -3,6 +3,7 @@
 #include "code/ia32_glue.h"
 #include "runtime/program_support.h"
 #include "script_base/call_site.h"
+#include "script_base/program_layout.h"
 
 void IA32CodeGenerator::PushArgument(const IROperand& argument) {
   const TypeKind kind = argument.GetType().kind;
@@ -28,6 +29,9 @@ void IA32CodeGenerator::TranslateCall(const IRInstruction& instruction) {
   const auto routine = static_cast<RuntimeRoutine>(a.GetValue().GetInteger());
   if (opcode == IROpcode::Intrn && routine == RuntimeRoutine::KeskYieldToKS) {
     return TranslateSafePoint();
+  }
+  if (opcode == IROpcode::Intrn && routine == RuntimeRoutine::RuntimeFindArrayElement) {
+    return TranslateElementSearch(c);
   }
 
   std::int32_t size = 0;
@@ -83,6 +87,38 @@ void IA32CodeGenerator::TranslateSafePoint() {
   mFunction.detours.push_back({jump, Size(), kNoRegister});
 }
 
+// The arguments are an array and an index for each dimension. The first index varies fastest, so
+// the others count whole rows:  elements + size * (i + length1 * (j + length2 * k))
+void IA32CodeGenerator::TranslateElementSearch(const IROperand& result) {
+  const std::vector<const IROperand*> arguments = std::exchange(mFunction.arguments, {});
+  const bool isDouble = arguments[0]->GetType().elementKind == TypeKind::kDouble;
+  const Register array = Load(*arguments[0]);
+  EmitCmpRMImm(array, 0);
+  mFunction.boundsJumps.push_back(EmitJcc(Condition::kEqual));
+
+  Register place = kNoRegister;
+  const Register length = Allocate(kGeneral);
+  for (std::size_t i = arguments.size() - 1; i > 0; i--) {
+    const auto upperBound = static_cast<std::int32_t>(sizeof(RuntimeArray) + 4 * (i - 1));
+    EmitMovRegRM(length, Place::At(array, upperBound));
+    EmitAddRMImm(length, 1);
+    const Registers busy = mFunction.busy;
+    const Register index = place == kNoRegister ? LoadCopy(*arguments[i]) : Load(*arguments[i]);
+    EmitCmpRegRM(index, length);
+    mFunction.boundsJumps.push_back(EmitJcc(Condition::kNotBelow));  // below 0, too
+    if (place == kNoRegister) {
+      place = index;
+    } else {
+      EmitImulRegRM(place, length);
+      EmitAddRegRM(place, index);
+      mFunction.busy = busy;
+    }
+  }
+  EmitMovRegRM(length, Place::At(array, offsetof(RuntimeArray, elements)));
+  EmitLeaRegRM(place, Place::Indexed(length, place, isDouble ? 3 : 2));
+  Store(place, result);
+}
+
 // The code for safe points where the program pauses, and for divisors that IDIV can't take: it
 // raises an exception for 0, and computes the result for -1.
 void IA32CodeGenerator::EmitDetours() {
@@ -109,6 +145,13 @@ void IA32CodeGenerator::EmitDetours() {
     PatchJump(EmitJmp(), detour.resumption);
   }
   mFunction.detours.clear();
+
+  if (mFunction.boundsJumps.empty()) return;
+  for (const std::uint32_t jump : mFunction.boundsJumps) PatchJumpToHere(jump);
+  mFunction.boundsJumps.clear();
+  EmitCallRel({RelocationKind::kCall, Callee::kLibrary, kIndexOutOfBoundsName});
+  EmitCallSiteMarker();
+  EmitUd2();
 }
 
 // Binds the calls since the last Catch to the code that follows. They return to a pad that empties

@@ -77,6 +77,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::unordered_map<std::int32_t, std::uint32_t> labels;
     std::vector<Jump> jumps;
     std::vector<Detour> detours;
+    std::vector<std::uint32_t> boundsJumps;     // taken when an index lies outside its array
     std::vector<std::uint32_t> markers;         // that no clause has yet
     std::vector<std::uint32_t> discardJumps;    // from clauses to the default handler
     std::vector<std::uint32_t> stackPositions;  // fields that get the place of esp in the frame
@@ -152,6 +153,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void EmitCallSiteMarker();
   void EmitDetours();
   void TranslateSafePoint();
+  void TranslateElementSearch(const IROperand& result);
   void TranslateCatch(const IROperand& slot, const IROperand& end);
 
   const IRCode* mProgram = nullptr;

@@ -35,7 +35,7 @@ RelocatableCode EnterCpp(const char* name, bool isHost) {
   const std::uint32_t loop = code.Size();
   code.EmitSubRMImm(kEcx, 4);
   const std::uint32_t done = code.EmitJcc(Condition::kBelow);
-  code.EmitMovRegRM(kEdx, Place::Indexed(kEbp, kEcx, 8));
+  code.EmitMovRegRM(kEdx, Place::Indexed(kEbp, kEcx).Plus(8));
   code.EmitMovRMReg(Place::Indexed(kEsp, kEcx), kEdx);
   code.PatchJump(code.EmitJmp(), loop);
   code.PatchJumpToHere(done);

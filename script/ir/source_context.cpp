@@ -47,8 +47,8 @@ void ReportParserError(std::uint8_t number) {
   }
 }
 
-void ReportCompileError(std::uint8_t number) {
-  ReportParserError(number);
+void ReportCompileError(std::uint8_t number, std::int32_t line) {
+  if (Check(CurrentContext, "grammar.tab")) CurrentContext->errors.Append({number, line});
   hasReportedError = true;
 }
 

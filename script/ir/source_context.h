@@ -56,7 +56,8 @@ enum : std::uint8_t {
 // A place that GoTo statements lead to.
 struct NamedLabel {
   std::int32_t number = 0;
-  std::int32_t placeCount = 0;  // how many lines define it; should be one
+  std::int32_t line = 0;  // where it was first met
+  bool isPlaced = false;
 };
 
 class SrcContext {
@@ -93,7 +94,7 @@ void SetCurrentLine(std::int32_t line);
 
 // An error that a translator has found. Translation goes on; the parse ends at the end of the
 // statement.
-void ReportCompileError(std::uint8_t number);
+void ReportCompileError(std::uint8_t number, std::int32_t line = CurrentLine());
 // Whether there was one in this parse.
 bool HasReportedError();
 // What the parser itself reports: doesn't stop the parse, which ends anyway.

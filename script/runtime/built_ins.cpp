@@ -36,12 +36,6 @@ void RuntimeNilObject() {
   RaiseNewException(BuiltInClass::kNilObjectException);
 }
 
-// Of a routine with a varying number of arguments.
-template <class Routine>
-const void* Address(Routine* routine) {
-  return reinterpret_cast<const void*>(routine);
-}
-
 const BuiltInFunction kFunctions[] = {
     {"Abs", "d:d", "RuntimeAbs", RoutineOf<RuntimeAbs>()},
     {"Acos", "d:d", "RuntimeACos", MathOf<std::acos>()},
@@ -152,7 +146,7 @@ const BuiltInFunction kFunctions[] = {
     {nullptr, "", "objectToVariant", RoutineOf<objectToVariant>()},
     {nullptr, "", "stringToVariant", RoutineOf<stringToVariant>()},
     {nullptr, "", "booleanToVariant", RoutineOf<booleanToVariant>()},
-    {nullptr, "", "KeskYieldToKS", RoutineOf<KeskYieldToKS>()},
+    {nullptr, "", "KeskYieldToKS", RoutineOf<YieldToHost>()},
     {nullptr, "", "RuntimeCreateArray", Address(RuntimeCreateArray)},
     {nullptr, "", "RuntimeDisposeArray", RoutineOf<RuntimeDisposeArray>()},
     {nullptr, "", "RuntimeMoveArrayElements", RoutineOf<RuntimeMoveArrayElements>()},

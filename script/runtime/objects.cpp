@@ -25,6 +25,8 @@ constexpr std::int32_t kFinalised = std::numeric_limits<std::int32_t>::min() / 2
 // Dropping a long list of objects, each the last to know the next, must not use up the stack.
 constexpr std::int32_t kDeepestDestructor = 100;
 
+std::int32_t abandonedCount;
+
 ObjectLinks* LinksOf(RuntimeObject* object) {
   return reinterpret_cast<ObjectLinks*>(object) - 1;
 }
@@ -99,6 +101,7 @@ void FreeLivingObjects() {
   ResetStackLimit();
   for (ObjectLinks* links = objects.living; links; links = links->next) {
     ObjectOf(links)->references = kFinalised;
+    abandonedCount++;
   }
   for (ObjectLinks* links = objects.living; links; links = links->next) CallExit(ObjectOf(links));
 }
@@ -239,4 +242,8 @@ void FreeRuntimeClasses() {
     SmallBlockFree(
         freed, static_cast<std::int32_t>(SizeOfClass(freed->methodCount, freed->interfaceCount)));
   }
+}
+
+std::int32_t CountAbandonedObjects() {
+  return abandonedCount;
 }

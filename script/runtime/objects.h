@@ -20,3 +20,7 @@ RuntimeObject* RuntimeCheckCast(RuntimeObject* reference, RuntimeClass* runtimeC
 
 // At the end of a run: frees its class tables, and the objects that outlived their destruction.
 void FreeRuntimeClasses();
+
+// How many objects ended runs had left, in this process: those that held each other, and what
+// destructors left in variables that had been released before.
+std::int32_t CountAbandonedObjects();

@@ -6,8 +6,9 @@
 
 namespace {
 
-void RaiseDivisionByZero() {
-  RaiseNewException(BuiltInClass::kRuntimeException);
+template <BuiltInClass exceptionClass>
+void Raise() {
+  RaiseNewException(exceptionClass);
 }
 
 template <class T>
@@ -24,5 +25,6 @@ void AddProgramSupport(StringMap& symbols) {
   symbols.Add(kHostModesName, AddressOf(&CurrentRun.hostModes));
   symbols.Add(kProgramModesName, AddressOf(&kProgramModes));
   symbols.Add(kStackLimitReachedName, AddressOf(&StackLimitReached));
-  symbols.Add(kDivisionByZeroName, AddressOf(&RaiseDivisionByZero));
+  symbols.Add(kDivisionByZeroName, AddressOf(&Raise<BuiltInClass::kRuntimeException>));
+  symbols.Add(kIndexOutOfBoundsName, AddressOf(&Raise<BuiltInClass::kOutOfBoundsException>));
 }

@@ -11,6 +11,7 @@ inline constexpr const char* kHostModesName = "%__HostModes";
 inline constexpr const char* kProgramModesName = "%__ProgramModes";
 inline constexpr const char* kStackLimitReachedName = "%__StackLimitReached";
 inline constexpr const char* kDivisionByZeroName = "%__DivisionByZero";
+inline constexpr const char* kIndexOutOfBoundsName = "%__IndexOutOfBounds";
 
 // Adds the addresses to the table in which the linker looks up the library's names.
 void AddProgramSupport(StringMap& symbols);

@@ -48,7 +48,7 @@ std::int32_t StackLimitReached(std::uint32_t frameSize) {
   return 0;
 }
 
-void KeskYieldToKS() {
+void YieldToHost() {
   static std::uint32_t lastTick;
   VisitSafePoint();
   if (!CurrentRun.services || platform::GetMillisecondTick() == lastTick) return;

@@ -17,4 +17,4 @@ void RaiseStackLimit();
 std::int32_t StackLimitReached(std::uint32_t frameSize);
 
 // In a loop: routine 33.
-void KeskYieldToKS();
+void YieldToHost();

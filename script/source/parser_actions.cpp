@@ -69,10 +69,11 @@ SemRef BeginBody(const SemRef& name, const SemRef& parameters, const SemRef& typ
 }
 
 SemRef EndProcedure(const SemRef& name, const SemRef& scopeNumber, const SemRef& parameters,
-                    const SemRef& handlesClause, const SemRef& localDeclarations,
-                    const SemRef& statements, const SemRef& catchClauses) {
-  SemRef code = TranslateFunctionEnd(name, scopeNumber, parameters, handlesClause,
-                                     localDeclarations, statements, catchClauses);
+                    const SemRef& handlesClause, const SemRef& localDeclarations, SemRef statements,
+                    SemRef catchClauses) {
+  SemRef code =
+      TranslateFunctionEnd(name, scopeNumber, parameters, handlesClause, localDeclarations,
+                           std::move(statements), std::move(catchClauses));
   CloseScope();
   return code;
 }

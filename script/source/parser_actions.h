@@ -13,8 +13,8 @@ SemRef BeginProcedure();
 SemRef BeginBody(const SemRef& name, const SemRef& parameters, const SemRef& type,
                  const SemRef& handlesClause);
 SemRef EndProcedure(const SemRef& name, const SemRef& scopeNumber, const SemRef& parameters,
-                    const SemRef& handlesClause, const SemRef& localDeclarations,
-                    const SemRef& statements, const SemRef& catchClauses);
+                    const SemRef& handlesClause, const SemRef& localDeclarations, SemRef statements,
+                    SemRef catchClauses);
 SemRef SetByRefType(SemRef parameter, const SemRef& type);
 SemRef BeginCatch(const SemRef& name, const SemRef& type);
 

@@ -103,12 +103,14 @@ void ArgumentPasser::Release() {
 
 SemRef ArgumentPasser::ConvertArgument(const SemRef& argument, const TypeDescriptor& type) {
   if (type.Is(TypeKind::kByRef)) return ConvertByRefArgument(argument, type);
-  const SemRef value = ConvertValue(TakeOperand(argument, mCode), type, mCode);
-  // Nobody else has the temporary that came with the argument's own code or was made for it.
-  const bool isGiven = argument->IsSymbol() && value == argument;
-  if (!isGiven && value->GetType().Is(TypeKind::kObject) && IsOwnedTemporary(value)) {
-    mKept.Append(value);
-  }
+  const SemRef given = TakeOperand(argument, mCode);
+  const SemRef value = ConvertValue(given, type, mCode);
+  // Nobody else has the temporaries that came with the argument's own code or were made for it.
+  const auto keep = [&](const SemRef& object) {
+    if (object->GetType().Is(TypeKind::kObject) && IsOwnedTemporary(object)) mKept.Append(object);
+  };
+  if (!argument->IsSymbol()) keep(given);
+  if (value != given) keep(value);
   return value;
 }
 

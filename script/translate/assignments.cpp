@@ -27,7 +27,9 @@ void AssignField(const SemRef& object, const SmartRef<VariableInfo>& field, cons
   const SemRef computed = ComputeValue(value, field->GetType());
   SemRef owner = ReadObject(TakeOperand(object, code), code);
   SemRef kept;
-  if (MayRunProgram(computed) && !IsSelfOrMe(owner)) {
+  if (IsOwnedTemporary(owner)) {
+    kept = owner;
+  } else if (MayRunProgram(computed) && !IsSelfOrMe(owner)) {
     owner = kept = KeepReference(owner->GetOperand(), code);
   }
   const SemRef address = TranslateFieldAccess(owner, field, code);

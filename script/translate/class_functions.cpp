@@ -9,7 +9,7 @@ ClassFunction::ClassFunction(const ScriptString& linkName,
                              const TypeDescriptor& resultType)
     : mCode(MakeRef<SemCode>()) {
   const std::int32_t scopeNumber = OpenScope(ScopeKind::kFunction);
-  mCode->Emit(IROpcode::Label, NameOperand(linkName));
+  mCode->Emit(IROpcode::Label, NameOperand(linkName), OperandTrue);
   mCode->Emit(IROpcode::Symbl, IntegerOperand(scopeNumber));
   for (const TypeDescriptor& type : parameterTypes) {
     mParameters.Append(NewTemporary(type, "parameter", Ownership::kBorrowed));

@@ -46,10 +46,9 @@ SemRef GenerateClassExit(const ClassInfo& classInfo);
 // The method of the class that answers for a method of an interface, or an empty handle.
 FunctionRef MatchInterfaceMethod(const FunctionInfo& method, const ClassInfo& classInfo);
 
-// The event that the binding's method handles, searched from this class up to the root. Error 39
-// and an empty handle if there is none, or if the method doesn't match it.
-FunctionRef FindHandledEvent(const EventBinding& binding, const ClassInfo& handlerClass,
-                             const ClassRef& raisingClass);
+// The event that the binding's method handles. Error 39 and an empty handle if there is none, or if
+// the method doesn't match it.
+FunctionRef CheckHandler(const EventBinding& binding, const ClassInfo& owner);
 
 // Of a WithEvents member: the field that holds its object, and the function that changes it.
 ScriptString EventMemberField(const ScriptString& member);

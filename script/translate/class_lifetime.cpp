@@ -55,7 +55,7 @@ void EmitOwnHandlers(const ClassInfo& classInfo, const SemRef& self, SemCode& co
   code.Emit(IROpcode::PeekI, self->GetOperand(), Offset(offsetof(RuntimeObject, events)), events);
   for (const EventBinding& binding : classInfo.GetBindings()) {
     if (!binding.source.IsEmpty()) continue;
-    const FunctionRef event = FindHandledEvent(binding, classInfo, classInfo.GetSuperclass());
+    const FunctionRef event = CheckHandler(binding, classInfo);
     if (!event) return;
     code.Emit(IROpcode::FuncAddr, NameOperand(binding.handler), EmptyOperand, handler);
     code.Emit(IROpcode::PokeI, handler, Offset(event->slot * sizeof(RuntimeEventEntry)), events);

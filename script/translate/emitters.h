@@ -37,6 +37,9 @@ SemRef KeepReference(const IROperand& borrowed, SemCode& code);
 // Releases what an owned temporary still holds, before it is filled again. Nothing for other kinds
 // and for borrowed ones.
 void EmitReleaseValue(const SemRef& value, SemCode& code);
+// Releases the objects that the temporaries still hold that the code from `first` on has filled.
+// They would live on until the procedure ends.
+void ReleaseTemporaries(SemCode& code, std::int32_t first = 0);
 // Releases all that the variables of the scope hold, but those that are borrowed.
 SemRef FinalizeScope(const SmartRef<Scope>& scope, const SemRef& excluded = {});
 
@@ -82,8 +85,7 @@ bool ParameterKindsMatch(const FunctionInfo& original, const FunctionInfo& repla
 // Procedures.
 
 // What is left to do for Exit and GoTo when all statements of a procedure are there: an Exit
-// outside everything that takes one does nothing; a GoTo without its label is error 11, a label
-// that stands twice error 22.
+// outside everything that takes one does nothing, a GoTo without its label is error 11.
 void FinishJumps(IRCode& statements);
 
 // Exceptions.

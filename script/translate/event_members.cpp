@@ -12,6 +12,7 @@
 #include "script_base/program_layout.h"
 #include "translate/class_functions.h"
 #include "translate/emitters.h"
+#include "translate/handled_events.h"
 #include "translate/translators.h"
 
 namespace {
@@ -22,14 +23,11 @@ struct MemberHandler {
   ScriptString method;
 };
 
-SimpleVector<MemberHandler> FindMemberHandlers(const ScriptString& member, const ClassInfo& owner,
-                                               const TypeDescriptor& type) {
-  const ClassRef raisingClass =
-      CurrentContext->programModule->FindClass(type.GetClassName().View());
+SimpleVector<MemberHandler> FindMemberHandlers(const ScriptString& member, const ClassInfo& owner) {
   SimpleVector<MemberHandler> handlers;
   for (const EventBinding& binding : owner.GetBindings()) {
     if (!EqualNames(binding.source.View(), member.View())) continue;
-    const FunctionRef event = FindHandledEvent(binding, owner, raisingClass);
+    const FunctionRef event = CheckHandler(binding, owner);
     if (!event) break;
     handlers.Append({event->slot * sizeof(RuntimeEventEntry), binding.handler});
   }
@@ -116,7 +114,7 @@ SemRef GenerateGetter(const ClassInfo& owner, const ScriptString& member, const 
 // The old object is released last: its destructor may let go of this one, which is held meanwhile.
 SemRef GenerateSetter(const ClassInfo& owner, const ScriptString& member, const SemRef& field) {
   const TypeDescriptor type = field->GetType();
-  const SimpleVector<MemberHandler> handlers = FindMemberHandlers(member, owner, type);
+  const SimpleVector<MemberHandler> handlers = FindMemberHandlers(member, owner);
   ClassFunction function(EventMemberSetter(owner, member, type),
                          {{TypeKind::kObject, owner.GetName()}, type});
   SemCode& code = function.GetCode();
@@ -152,16 +150,16 @@ ScriptString EventMemberSetter(const ClassInfo& classInfo, const ScriptString& m
   return MangleParameterType(GetterName(classInfo, member), type);
 }
 
-FunctionRef FindHandledEvent(const EventBinding& binding, const ClassInfo& handlerClass,
-                             const ClassRef& raisingClass) {
-  FunctionRef event;
-  for (ClassRef owner = raisingClass; owner && !event; owner = owner->GetSuperclass()) {
-    event = owner->FindEvent(binding.eventName.View());
-  }
-  const ScriptString methodName = binding.source.IsEmpty()
-                                      ? binding.eventName
-                                      : InsertQualifier(binding.eventName, binding.source);
-  const FunctionList methods = handlerClass.FindMethods(methodName.View());
+FunctionRef CheckHandler(const EventBinding& binding, const ClassInfo& owner) {
+  // Without a member, it is an event that the class has from its superclass.
+  const bool isOwn = binding.source.IsEmpty();
+  const ClassRef& superclass = owner.GetSuperclass();
+  const FunctionRef event =
+      isOwn && !superclass
+          ? FunctionRef()
+          : FindHandledEvent(isOwn ? *superclass : owner, binding.source, binding.eventName);
+  const FunctionList methods = owner.FindMethods(
+      (isOwn ? binding.eventName : InsertQualifier(binding.eventName, binding.source)).View());
   const bool matches =
       event && std::any_of(methods.begin(), methods.end(), [&](const FunctionRef& method) {
         return method->GetName() == binding.handler &&

@@ -10,8 +10,10 @@ namespace {
 
 // The condition as a Boolean that can be tested.
 IROperand EmitCondition(const SemRef& condition, SemCode& code) {
-  const SemRef value = ConvertValue(condition, TypeKind::kBoolean, code);
-  return value ? value->GetOperand() : EmptyOperand;
+  const std::int32_t first = code.GetInstructions().Count();
+  const IROperand value = ConvertValue(condition, TypeKind::kBoolean, code)->GetOperand();
+  ReleaseTemporaries(code, first);
+  return value;
 }
 
 void EmitJump(SemCode& code, const IROperand& label) {

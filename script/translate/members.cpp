@@ -51,8 +51,8 @@ SemRef TranslateFieldAccess(const SemRef& object, const SmartRef<VariableInfo>& 
   return address;
 }
 
-SemRef ReadArrayField(const SemRef& object, const SmartRef<VariableInfo>& field, bool isAtRisk,
-                      SemCode& code) {
+SmartRef<FieldArray> ReadArrayField(const SemRef& object, const SmartRef<VariableInfo>& field,
+                                    bool isAtRisk, SemCode& code) {
   SemRef owner = ReadObject(object, code);
   SemRef kept;
   if (IsOwnedTemporary(owner)) {
@@ -92,17 +92,15 @@ SemRef ReadAtOnce(const SemRef& address, SemCode& code) {
 }
 
 // object.list, or object.list(indexes)
-//
-// The object is kept for as long as the array may be in use.
 SemRef TranslateArrayField(const SemRef& object, const SmartRef<VariableInfo>& field,
                            const SemRef& indexes, SemCode& code) {
-  const SemRef array = ReadArrayField(object, field, !indexes || MayRunProgram(indexes), code);
+  const SmartRef<FieldArray> array =
+      ReadArrayField(object, field, !indexes || MayRunProgram(indexes), code);
   if (!indexes) return array;
   const SemRef element = TranslateArrayElement(array, indexes, code);
-  const SemRef kept = static_cast<FieldArray&>(*array).GetOwner();
-  if (!kept) return element;
+  if (!array->GetOwner()) return element;
   const SemRef value = ReadAtOnce(element, code);
-  EmitReleaseValue(kept, code);
+  ReleaseArrayOwner(array, code);
   return value;
 }
 

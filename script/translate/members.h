@@ -1,7 +1,7 @@
 // The members of objects that translators use.
 #pragma once
 
-#include "ir/source_context.h"
+#include "translate/operands.h"
 
 // The method of the class that takes the arguments, and the field of that name, if they may be used
 // here.
@@ -11,5 +11,5 @@ SmartRef<VariableInfo> FindUsableField(const ClassRef& owner, const ScriptString
 
 // The array in a field. The object is kept for as long as the array may be in use, unless nothing
 // can let go of it until then; see ReleaseArrayOwner.
-SemRef ReadArrayField(const SemRef& object, const SmartRef<VariableInfo>& field, bool isAtRisk,
-                      SemCode& code);
+SmartRef<FieldArray> ReadArrayField(const SemRef& object, const SmartRef<VariableInfo>& field,
+                                    bool isAtRisk, SemCode& code);

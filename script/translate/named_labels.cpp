@@ -7,7 +7,8 @@ namespace {
 NamedLabel& FindOrAddLabel(const SemRef& name) {
   NameMap<NamedLabel>& labels = CurrentContext->namedLabels;
   const ScriptString text = name->ToString();
-  if (!labels.Find(text.View())) labels.Add(text, {NewLabel().GetValue().GetInteger()});
+  if (!labels.Find(text.View()))
+    labels.Add(text, {NewLabel().GetValue().GetInteger(), CurrentLine()});
   return *labels.Find(text.View());
 }
 
@@ -16,7 +17,8 @@ NamedLabel& FindOrAddLabel(const SemRef& name) {
 SemRef TranslateLabel(const SemRef& label) {
   const auto code = MakeRef<SemCode>();
   NamedLabel& place = FindOrAddLabel(label);
-  place.placeCount++;
+  if (place.isPlaced) ReportCompileError(kErrorDeclaredTwice);
+  place.isPlaced = true;
   code->Emit(IROpcode::Label, IntegerOperand(place.number));
   return code;
 }
@@ -38,8 +40,7 @@ void FinishJumps(IRCode& statements) {
     }
   }
   for (const auto& label : CurrentContext->namedLabels) {
-    if (label.value.placeCount == 0) ReportCompileError(kErrorUnknownName);
-    if (label.value.placeCount > 1) ReportCompileError(kErrorDeclaredTwice);
+    if (!label.value.isPlaced) ReportCompileError(kErrorUnknownName, label.value.line);
   }
   CurrentContext->namedLabels.Clear();
 }

@@ -92,11 +92,23 @@ SemRef TranslateCast(const ClassRef& target, const SemRef& arguments, SemCode& c
     return MakeRef<SemCode>();
   }
   if (values.size() > 1) ReportCompileError(kErrorTooManyArguments);
-  const SemRef object = ConvertValue(TakeOperand(values[0], code), TypeKind::kObject, code);
+  const SemRef object = ConvertValue(values[0], TypeKind::kObject, code);
   const SemRef table = CallClassLookup(target->GetName(), code);
-  const SemRef cast =
-      NewTemporary({TypeKind::kObject, target->GetName()}, "cast", Ownership::kBorrowed);
-  code.CallRoutine(RuntimeRoutine::RuntimeCheckCast, {object->GetOperand(), table->GetOperand()},
-                   cast->GetOperand());
-  return KeepReference(cast->GetOperand(), code);
+  const TypeDescriptor type = {TypeKind::kObject, target->GetName()};
+  const SemRef cast = NewTemporary(type, "cast", Ownership::kBorrowed);
+  const auto emitCast = [&] {
+    code.CallRoutine(RuntimeRoutine::RuntimeCheckCast, {object->GetOperand(), table->GetOperand()},
+                     cast->GetOperand());
+  };
+  if (values[0]->IsSymbol() || !IsOwnedTemporary(object)) {
+    emitCast();
+    return KeepReference(cast->GetOperand(), code);
+  }
+  // The reference of the temporary goes over to the result.
+  const SemRef result = NewTemporary(type, "cast");
+  EmitReleaseValue(result, code);
+  emitCast();
+  code.Emit(IROpcode::Store, cast->GetOperand(), EmptyOperand, result->GetOperand());
+  code.Emit(IROpcode::Store, OperandZero, EmptyOperand, object->GetOperand());
+  return result;
 }

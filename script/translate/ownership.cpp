@@ -1,8 +1,10 @@
 #include <algorithm>
+#include <unordered_set>
 
 #include "script_base/check.h"
 #include "translate/emitters.h"
 #include "translate/references.h"
+#include "translate/translators.h"
 #include "translate/value_opcodes.h"
 
 namespace {
@@ -112,6 +114,29 @@ void EmitReleaseValue(const SemRef& value, SemCode& code) {
   const IROperand operand = value->GetOperand();
   const bool isOwned = !operand.IsConstant() && !operand.GetSymbol()->IsBorrowed();
   if (isOwned && IsCounted(value->GetType().kind)) DropReference(operand, code);
+}
+
+void ReleaseTemporaries(SemCode& code, std::int32_t first) {
+  const IRCode& instructions = code.GetInstructions();
+  std::unordered_set<const Symbol*> seen;
+  SimpleVector<SmartRef<Symbol>> filled;
+  for (std::int32_t i = instructions.Count() - 1; i >= first; i--) {
+    const auto& [opcode, a, b, c, line] = instructions[i];
+    const SmartRef<Symbol>& symbol = c.GetSymbol();
+    if (!symbol || !symbol->IsOwnedTemporary() || !symbol->GetType().Is(TypeKind::kObject))
+      continue;
+    const bool isLast = seen.insert(symbol.Get()).second;
+    const bool isEmptied = opcode == IROpcode::Store && a.IsConstant();
+    if (isLast && !isEmptied) filled.Append(symbol);
+  }
+  for (std::int32_t i = filled.Count() - 1; i >= 0; i--) {
+    EmitReleaseValue(MakeRef<SemSymbol>(filled[i]), code);
+  }
+}
+
+SemRef EndStatement(SemRef statement) {
+  if (SemCode* const code = statement ? statement->AsCode() : nullptr) ReleaseTemporaries(*code);
+  return statement;
 }
 
 SemRef FinalizeScope(const SmartRef<Scope>& scope, const SemRef& excluded) {

@@ -37,8 +37,8 @@ FunctionRef FindMemberGetter(const ClassInfo& owner, const ScriptString& member)
 
 }  // namespace
 
-FunctionRef FindMemberEvent(const ClassInfo& owner, const ScriptString& member,
-                            const ScriptString& event) {
+FunctionRef FindHandledEvent(const ClassInfo& owner, const ScriptString& member,
+                             const ScriptString& event) {
   ScriptString className = owner.GetName();
   if (!member.IsEmpty()) {
     const FunctionRef getter = FindMemberGetter(owner, member);
@@ -115,7 +115,7 @@ SemRef TranslateHandlesClause(const SemRef& member, const SemRef& event) {
   if (!self || !owner) {
     ReportCompileError(kErrorNoObject);
   } else if (const FunctionRef handled =
-                 FindMemberEvent(*owner, member->ToString(), event->ToString())) {
+                 FindHandledEvent(*owner, member->ToString(), event->ToString())) {
     EmitReceiver(me->GetOperand(), self->GetOperand(), *handled, *code);
   }
   return ValueListAppend(code, ValueListAppend(member, event));

@@ -82,7 +82,7 @@ FunctionList FindOriginals(const FunctionInfo& method) {
   for (const ScriptString& name : owner.GetInterfaceNames()) addFrom(model.FindClass(name.View()));
   for (const EventBinding& binding : owner.GetBindings()) {
     if (!EqualNames(binding.handler.View(), method.GetName().View())) continue;
-    const FunctionRef event = FindMemberEvent(owner, binding.source, binding.eventName);
+    const FunctionRef event = FindHandledEvent(owner, binding.source, binding.eventName);
     if (event && ParameterKindsMatch(*event, method, true, model)) originals.Append(event);
   }
   return originals;

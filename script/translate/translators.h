@@ -76,6 +76,8 @@ SemRef TranslateGoTo(const SemRef& label);
 SemRef TranslateLabel(const SemRef& label);
 SemRef TranslateReturn(const SemRef& value);
 SemRef TranslateRaise(const SemRef& exception);
+// Every statement, when it is complete.
+SemRef EndStatement(SemRef statement);
 
 // Procedures. The grammar opens a function scope behind the name, then calls these in order, and
 // closes the scope after the end.

@@ -67,11 +67,11 @@ Sub Test()
   text = "ha"
   text.ShowTwice
   a.Secret = 1             // error 11
-  a.Note(1)                // error 9
+  a.Note(1)                // error 11
   Print Str(a.Secret)      // error 11
   Print Str(a.Missing)     // error 11
   a.Calls                  // error 31
-  Print Str(a.Calls(1))    // error 9
+  Print Str(a.Calls(1))    // error 11
   Print Str(text.Value)    // error 9
   Super.Add(1)             // error 41
   Print Str(Self.Value)    // error 32

@@ -25,10 +25,11 @@ Print Str(i / j) + " " + Str(i \ j) + " " + Str(i Mod j)  // expect: 3.4 3 2
 // An Integer that grows too large starts again at the other end.
 i = 2147483647
 i = i + 1
-Print Str(i)               // expect: -2147483648
-Print Str(i \ -1)          // expect: -2147483648
+Print Hex(i)               // expect: 80000000
+Print Hex(i \ -1)          // expect: 80000000
 Print Str(i Mod -1)        // expect: 0
-Print Str(-i)              // expect: -2147483648
+Print Hex(-i)              // expect: 80000000
+Print Hex(i * 3)           // expect: 80000000
 
 // A number that is written in the program loses its fraction when it becomes an Integer. All others
 // are rounded, halves to the even number.

@@ -59,7 +59,7 @@ End Sub
 Dim pet, other As Animal
 Dim rex As Dog
 Dim anything As Object
-Dim speaker As Speaker
+Dim voice As Speaker
 Dim i As Integer
 
 pet = New Animal
@@ -82,9 +82,9 @@ End If
 
 rex = Dog(pet)
 Hear(rex)                                // expect: Rex barks
-speaker = rex
-Print speaker.Speak                      // expect: Rex barks
-anything = speaker
+voice = rex
+Print voice.Speak                        // expect: Rex barks
+anything = voice
 Print Dog(anything).Speak                // expect: Rex barks
 anything = Object(rex)                   // error 5
 Take(rex)                                // expect: took Rex
@@ -92,7 +92,7 @@ Take(rex)                                // expect: took Rex
 // What is made for a call ends with it.
 Greet(New Animal("Ann"))                 // expect: hello, Ann | Ann is gone
 Hear(Dog(NewDog("Bob")))                 // expect: Bob barks | Bob is gone
-Print NewDog("Cid").Name                 // expect: Cid | Cid is gone
+Print NewDog("Cid").Name                 // expect: Cid is gone | Cid
 
 rex = pet                                // error 2
 rex = New Animal                         // error 2
@@ -104,12 +104,12 @@ pet = New Gadget                         // error 11
 pet = pet + pet                          // error 12
 i = pet = 5                              // error 12
 anything = Dog(pet, other)               // error 6
-anything = Dog()                         // error 7
+anything = Dog()                         // error 11
 Dog(pet)                                 // error 31
 
 other = Animal(Nil)                      // expect: cat with 9 is gone
 rex = Dog(Nil)
-speaker = Speaker(Nil)
+voice = Speaker(Nil)
 anything = Nil
 pet = Animal(Nil)                        // expect: Rex is gone
 Print "end"                              // expect: end

@@ -32,7 +32,7 @@ a = ""
 For i = 1 To 5
   a = a + Str(i) + " "
 Next
-Print a                    // expect: 1 2 3 4 5
+Print a + "."              // expect: 1 2 3 4 5 .
 
 a = a - b                  // error 12
 a = a * b                  // error 12

@@ -62,35 +62,35 @@ std::unique_ptr<CompiledPattern> CompiledPattern::Compile(const std::string& pat
 
   std::unique_ptr<CompiledPattern> result(new CompiledPattern);
   const std::string rewritten = RewritePattern(pattern, type, compileFlags, execFlags);
-  result->code_ = CompileCode(rewritten, compileFlags | NewlineFlag(type), error);
-  if (!result->code_) return nullptr;
-  const pcre* code = result->code_.get();
+  result->mCode = CompileCode(rewritten, compileFlags | NewlineFlag(type), error);
+  if (!result->mCode) return nullptr;
+  const pcre* code = result->mCode.get();
   const char* studyError = nullptr;
-  result->studyData_.reset(pcre_study(code, 0, &studyError));
+  result->mStudyData.reset(pcre_study(code, 0, &studyError));
   if (studyError) {
     error = studyError;
     return nullptr;
   }
-  result->lineEndType_ = type;
-  result->execFlags_ = execFlags;
-  result->utf8_ = (Info<unsigned long>(code, PCRE_INFO_OPTIONS) & PCRE_UTF8) != 0;
+  result->mLineEndType = type;
+  result->mExecFlags = execFlags;
+  result->mUtf8 = (Info<unsigned long>(code, PCRE_INFO_OPTIONS) & PCRE_UTF8) != 0;
   // (*COMMIT) ends a search within a single call.
-  result->onlyAtLineStarts_ = StartsLines(original.get()) && !StartsLines(code) &&
+  result->mOnlyAtLineStarts = StartsLines(original.get()) && !StartsLines(code) &&
                               pattern.find("(*COMMIT") == std::string::npos;
-  result->lookBehind_ = BytesLookedAtBehind(code, rewritten);
+  result->mLookBehind = BytesLookedAtBehind(code, rewritten);
   return result;
 }
 
 int CompiledPattern::Match(std::string_view subject, int start, int moreFlags,
                            MatchOffsets& offsets) const {
-  pcre_extra limits = studyData_ ? *studyData_ : pcre_extra{};
+  pcre_extra limits = mStudyData ? *mStudyData : pcre_extra{};
   limits.flags |= PCRE_EXTRA_MATCH_LIMIT_RECURSION;
   limits.match_limit_recursion = platform::GetFreeStack() / kStackPerLevel;
 
-  const int flags = execFlags_ | moreFlags;
-  const int groups = onlyAtLineStarts_
+  const int flags = mExecFlags | moreFlags;
+  const int groups = mOnlyAtLineStarts
                          ? MatchAtLineStarts(limits, subject, start, flags, offsets)
-                         : pcre_exec(code_.get(), &limits, subject.data(), subject.size(), start,
+                         : pcre_exec(mCode.get(), &limits, subject.data(), subject.size(), start,
                                      flags, offsets.data(), offsets.size());
   // \K in a look-ahead can put the start of a match behind its end.
   return groups > 0 && offsets[0] <= offsets[1] ? groups : 0;
@@ -100,12 +100,12 @@ int CompiledPattern::MatchAtLineStarts(const pcre_extra& limits, std::string_vie
                                        int start, int flags, MatchOffsets& offsets) const {
   const int size = subject.size();
   while (true) {
-    const int groups = pcre_exec(code_.get(), &limits, subject.data(), size, start,
+    const int groups = pcre_exec(mCode.get(), &limits, subject.data(), size, start,
                                  flags | PCRE_ANCHORED, offsets.data(), offsets.size());
     if (groups != PCRE_ERROR_NOMATCH || start >= size) return groups;
     flags |= PCRE_NO_UTF8_CHECK;  // done by the first call
     do {
       ++start;
-    } while (start < size && !IsLineEnd(lineEndType_, subject[start - 1]));
+    } while (start < size && !IsLineEnd(mLineEndType, subject[start - 1]));
   }
 }

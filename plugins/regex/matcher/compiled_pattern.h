@@ -37,11 +37,11 @@ class CompiledPattern {
   }
 
   // True if the pattern and its subjects are UTF-8.
-  bool IsUtf8() const { return utf8_; }
+  bool IsUtf8() const { return mUtf8; }
 
   // No match depends on more bytes than this before the position where its search starts, except
   // on whether there are any.
-  std::size_t LookBehind() const { return lookBehind_; }
+  std::size_t LookBehind() const { return mLookBehind; }
 
  private:
   struct Deleter {
@@ -56,11 +56,11 @@ class CompiledPattern {
   int MatchAtLineStarts(const pcre_extra& limits, std::string_view subject, int start, int flags,
                         MatchOffsets& offsets) const;
 
-  Code code_;
-  std::unique_ptr<pcre_extra, Deleter> studyData_;
-  LineEndType lineEndType_ = {};
-  int execFlags_ = 0;
-  bool utf8_ = false;
-  bool onlyAtLineStarts_ = false;  // and PCRE doesn't know it
-  std::size_t lookBehind_ = 0;
+  Code mCode;
+  std::unique_ptr<pcre_extra, Deleter> mStudyData;
+  LineEndType mLineEndType = {};
+  int mExecFlags = 0;
+  bool mUtf8 = false;
+  bool mOnlyAtLineStarts = false;  // and PCRE doesn't know it
+  std::size_t mLookBehind = 0;
 };

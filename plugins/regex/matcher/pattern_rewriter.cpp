@@ -15,19 +15,19 @@ constexpr std::string_view kNewlineVerbs[] = {"(*CR)", "(*LF)", "(*CRLF)", "(*AN
 class Rewriter {
  public:
   Rewriter(std::string_view pattern, LineEndType type, int compileFlags, int execFlags)
-      : pattern_(pattern),
-        type_(type),
-        lineEnds_(type == LineEndType::kCrOrLf ? "\\r\\n" : LineEndEscape()),
-        startIsLineStart_((execFlags & PCRE_NOTBOL) == 0),
-        options_{.multiline = (compileFlags & PCRE_MULTILINE) != 0,
+      : mPattern(pattern),
+        mType(type),
+        mLineEnds(type == LineEndType::kCrOrLf ? "\\r\\n" : LineEndEscape()),
+        mStartIsLineStart((execFlags & PCRE_NOTBOL) == 0),
+        mOptions{.multiline = (compileFlags & PCRE_MULTILINE) != 0,
                  .dotAll = (compileFlags & PCRE_DOTALL) != 0,
                  .extended = (compileFlags & PCRE_EXTENDED) != 0} {}
 
   std::string Rewrite() {
-    while (at_ < pattern_.size()) RewriteItem();
+    while (mAt < mPattern.size()) RewriteItem();
     // PCRE leaves this out again. But a pattern that mentions \r is also tried between CR and LF.
-    if (type_ == LineEndType::kCrOrLf) out_ += "\\r{0}";
-    return std::move(out_);
+    if (mType == LineEndType::kCrOrLf) mOut += "\\r{0}";
+    return std::move(mOut);
   }
 
  private:
@@ -38,31 +38,31 @@ class Rewriter {
     bool extended;
   };
 
-  const char* LineEndEscape() const { return LineEndChar(type_) == '\r' ? "\\r" : "\\n"; }
+  const char* LineEndEscape() const { return LineEndChar(mType) == '\r' ? "\\r" : "\\n"; }
 
-  std::string AtLastLineEnd() const { return "(?=[" + lineEnds_ + "]?\\z)"; }
+  std::string AtLastLineEnd() const { return "(?=[" + mLineEnds + "]?\\z)"; }
 
-  bool Follows(std::string_view text) const { return pattern_.substr(at_).starts_with(text); }
+  bool Follows(std::string_view text) const { return mPattern.substr(mAt).starts_with(text); }
 
   void Copy(std::size_t count) {
-    out_ += pattern_.substr(at_, count);
-    at_ += std::min(count, pattern_.size() - at_);
+    mOut += mPattern.substr(mAt, count);
+    mAt += std::min(count, mPattern.size() - mAt);
   }
 
   // Copies up to and including `end`, or all and `end` if it doesn't follow, as \E needn't.
   void CopyThrough(std::string_view end) {
-    const std::size_t found = pattern_.find(end, at_);
-    Copy(found == std::string_view::npos ? pattern_.size() : found + end.size() - at_);
-    if (found == std::string_view::npos) out_ += end;
+    const std::size_t found = mPattern.find(end, mAt);
+    Copy(found == std::string_view::npos ? mPattern.size() : found + end.size() - mAt);
+    if (found == std::string_view::npos) mOut += end;
   }
 
   void Replace(std::size_t count, std::string_view replacement) {
-    at_ += count;
-    out_ += replacement;
+    mAt += count;
+    mOut += replacement;
   }
 
   void RewriteItem() {
-    switch (pattern_[at_]) {
+    switch (mPattern[mAt]) {
       case '\\':
         return RewriteEscape();
       case '[':
@@ -70,24 +70,24 @@ class Rewriter {
       case '(':
         return OpenGroup();
       case ')':
-        if (!outerOptions_.empty()) {
-          options_ = outerOptions_.back();
-          outerOptions_.pop_back();
+        if (!mOuterOptions.empty()) {
+          mOptions = mOuterOptions.back();
+          mOuterOptions.pop_back();
         }
         return Copy(1);
       case '^':
-        if (!options_.multiline) return Copy(1);
-        return Replace(1, (startIsLineStart_ ? "(?<![^" : "(?<=[") + lineEnds_ + "])");
+        if (!mOptions.multiline) return Copy(1);
+        return Replace(1, (mStartIsLineStart ? "(?<![^" : "(?<=[") + mLineEnds + "])");
       case '$':
         // PCRE's multi-line $ is just right. The other one may only match at the last of these.
-        if (options_.multiline) return Copy(1);
+        if (mOptions.multiline) return Copy(1);
         return Replace(1, "(?m)$(?-m)" + AtLastLineEnd());
       case '.':
         // PCRE knows single line-end characters itself, and is faster with them.
-        if (options_.dotAll || type_ != LineEndType::kCrOrLf) return Copy(1);
+        if (mOptions.dotAll || mType != LineEndType::kCrOrLf) return Copy(1);
         return Replace(1, "[^\\r\\n]");
       case '#':
-        return options_.extended ? SkipComment() : Copy(1);
+        return mOptions.extended ? SkipComment() : Copy(1);
       default:
         return Copy(1);
     }
@@ -95,7 +95,7 @@ class Rewriter {
 
   // \x outside classes.
   void RewriteEscape() {
-    switch (at_ + 1 < pattern_.size() ? pattern_[at_ + 1] : '\0') {
+    switch (mAt + 1 < mPattern.size() ? mPattern[mAt + 1] : '\0') {
       case 'Q':
         return CopyThrough("\\E");
       case 'c':
@@ -106,7 +106,7 @@ class Rewriter {
       case 'n':
         return RewriteLineEndEscape();
       case 'N':
-        return type_ == LineEndType::kCrOrLf ? Replace(2, "[^\\r\\n]") : Copy(2);
+        return mType == LineEndType::kCrOrLf ? Replace(2, "[^\\r\\n]") : Copy(2);
       case 'Z':
         return Replace(2, AtLastLineEnd());
       default:
@@ -133,12 +133,12 @@ class Rewriter {
       }
     }
     if (Follows("]")) Copy(1);
-    while (at_ < pattern_.size() && pattern_[at_] != ']') {
+    while (mAt < mPattern.size() && mPattern[mAt] != ']') {
       if (Follows("\\n")) {
         RewriteLineEndEscape();
       } else if (Follows("\\Q")) {
         CopyThrough("\\E");
-      } else if (pattern_[at_] == '\\') {
+      } else if (mPattern[mAt] == '\\') {
         Copy(Follows("\\c") ? 3 : 2);
       } else {
         Copy(PosixNameLength());
@@ -150,35 +150,35 @@ class Rewriter {
   // The length of [:name:] here, or 1 if this is none.
   std::size_t PosixNameLength() const {
     if (!Follows("[:") && !Follows("[.") && !Follows("[=")) return 1;
-    const char mark = pattern_[at_ + 1];
-    for (std::size_t i = at_ + 2; i + 1 < pattern_.size(); ++i) {
-      if (pattern_[i] == mark && pattern_[i + 1] == ']') return i + 2 - at_;
-      if (pattern_[i] == ']' || pattern_[i] == '\\' || pattern_[i] == '[') return 1;
+    const char mark = mPattern[mAt + 1];
+    for (std::size_t i = mAt + 2; i + 1 < mPattern.size(); ++i) {
+      if (mPattern[i] == mark && mPattern[i + 1] == ']') return i + 2 - mAt;
+      if (mPattern[i] == ']' || mPattern[i] == '\\' || mPattern[i] == '[') return 1;
     }
     return 1;
   }
 
   void OpenGroup() {
     if (Follows("(?#")) return CopyThrough(")");
-    if (Follows("(*") && at_ + 2 < pattern_.size() &&
-        (pattern_[at_ + 2] == ':' || platform::IsLetter(pattern_[at_ + 2]))) {
+    if (Follows("(*") && mAt + 2 < mPattern.size() &&
+        (mPattern[mAt + 2] == ':' || platform::IsLetter(mPattern[mAt + 2]))) {
       for (std::string_view verb : kNewlineVerbs) {
         if (Follows(verb)) return Replace(verb.size(), "");  // the script's option decides
       }
       return CopyThrough(")");
     }
-    const Options outer = options_;
+    const Options outer = mOptions;
     if (Follows("(?")) {
-      const std::size_t end = pattern_.find_first_not_of(kOptionLetters, at_ + 2);
-      const char last = end == std::string_view::npos ? '\0' : pattern_[end];
+      const std::size_t end = mPattern.find_first_not_of(kOptionLetters, mAt + 2);
+      const char last = end == std::string_view::npos ? '\0' : mPattern[end];
       if (last == ')' || last == ':') {
-        ChangeOptions(pattern_.substr(at_ + 2, end - at_ - 2));
-        Copy(end + 1 - at_);
-        if (last == ':') outerOptions_.push_back(outer);
+        ChangeOptions(mPattern.substr(mAt + 2, end - mAt - 2));
+        Copy(end + 1 - mAt);
+        if (last == ':') mOuterOptions.push_back(outer);
         return;
       }
     }
-    outerOptions_.push_back(outer);
+    mOuterOptions.push_back(outer);
     Copy(1);
   }
 
@@ -186,27 +186,27 @@ class Rewriter {
     bool on = true;
     for (char letter : letters) {
       if (letter == '-') on = false;
-      if (letter == 'm') options_.multiline = on;
-      if (letter == 's') options_.dotAll = on;
-      if (letter == 'x') options_.extended = on;
+      if (letter == 'm') mOptions.multiline = on;
+      if (letter == 's') mOptions.dotAll = on;
+      if (letter == 'x') mOptions.extended = on;
     }
   }
 
   // A blank keeps apart what the comment stood between, as in \1#...
   void SkipComment() {
-    while (at_ < pattern_.size() && !IsLineEnd(type_, pattern_[at_])) ++at_;
-    if (at_ < pattern_.size()) ++at_;
-    out_ += ' ';
+    while (mAt < mPattern.size() && !IsLineEnd(mType, mPattern[mAt])) ++mAt;
+    if (mAt < mPattern.size()) ++mAt;
+    mOut += ' ';
   }
 
-  std::string_view pattern_;
-  LineEndType type_;
-  std::string lineEnds_;  // as members of a class
-  bool startIsLineStart_;
-  std::size_t at_ = 0;
-  Options options_;
-  std::vector<Options> outerOptions_;  // of the open groups
-  std::string out_;
+  std::string_view mPattern;
+  LineEndType mType;
+  std::string mLineEnds;  // as members of a class
+  bool mStartIsLineStart;
+  std::size_t mAt = 0;
+  Options mOptions;
+  std::vector<Options> mOuterOptions;  // of the open groups
+  std::string mOut;
 };
 
 }  // namespace

@@ -48,27 +48,27 @@ class LengthCounter {
  public:
   void Add(char) { Add(std::string_view("?")); }
   void Add(std::string_view text) {
-    if (text.size() > kMaxLength - length_) throw std::length_error("replacement too long");
-    length_ += text.size();
+    if (text.size() > kMaxLength - mLength) throw std::length_error("replacement too long");
+    mLength += text.size();
   }
-  std::size_t Length() const { return length_; }
+  std::size_t Length() const { return mLength; }
 
  private:
   static constexpr std::size_t kMaxLength = std::numeric_limits<std::int32_t>::max();
-  std::size_t length_ = 0;
+  std::size_t mLength = 0;
 };
 
 class Writer {
  public:
-  explicit Writer(char* destination) : destination_(destination) {}
-  void Add(char c) { *destination_++ = c; }
+  explicit Writer(char* destination) : mDestination(destination) {}
+  void Add(char c) { *mDestination++ = c; }
   void Add(std::string_view text) {
-    std::copy(text.begin(), text.end(), destination_);
-    destination_ += text.size();
+    std::copy(text.begin(), text.end(), mDestination);
+    mDestination += text.size();
   }
 
  private:
-  char* destination_;
+  char* mDestination;
 };
 
 // Hands the expansion to `out` (a LengthCounter or a Writer) piece by piece.
@@ -76,89 +76,89 @@ template <class Out>
 class Expansion {
  public:
   Expansion(std::string_view pattern, const MatchedText& match, char lineEnd, Out& out)
-      : pattern_(pattern), match_(match), lineEnd_(lineEnd), out_(out) {}
+      : mPattern(pattern), mMatch(match), mLineEnd(lineEnd), mOut(out) {}
 
   void Run() {
-    while (at_ < pattern_.size()) {
-      const char c = pattern_[at_++];
+    while (mAt < mPattern.size()) {
+      const char c = mPattern[mAt++];
       if (c != '\\' && c != '$') {
-        out_.Add(c);
-      } else if (at_ < pattern_.size()) {
+        mOut.Add(c);
+      } else if (mAt < mPattern.size()) {
         c == '$' ? AddDollarForm() : AddBackslashForm();
       }
     }
   }
 
  private:
-  bool AtDigit() const { return platform::IsDigit(pattern_[at_]); }
+  bool AtDigit() const { return platform::IsDigit(mPattern[mAt]); }
 
   bool IsGroup(std::uint32_t number) const {
-    return number < static_cast<std::uint32_t>(match_.groups);
+    return number < static_cast<std::uint32_t>(mMatch.groups);
   }
 
   void AddGroup(std::uint32_t number) {
-    const int start = match_.offsets[2 * number];
-    const int end = match_.offsets[2 * number + 1];
-    if (start >= 0) out_.Add(std::string_view(match_.subject + start, end - start));
+    const int start = mMatch.offsets[2 * number];
+    const int end = mMatch.offsets[2 * number + 1];
+    if (start >= 0) mOut.Add(std::string_view(mMatch.subject + start, end - start));
   }
 
   void AddDollarForm() {
     if (AtDigit()) {
-      const std::uint32_t number = ReadDigits(pattern_, at_, 10);
+      const std::uint32_t number = ReadDigits(mPattern, mAt, 10);
       if (IsGroup(number)) AddGroup(number);
       return;
     }
-    switch (pattern_[at_++]) {
+    switch (mPattern[mAt++]) {
       case '&':
         return AddGroup(0);
       case '`':
-        return out_.Add(match_.before);
+        return mOut.Add(mMatch.before);
       case '\'':
-        return out_.Add(match_.after);
+        return mOut.Add(mMatch.after);
     }
   }
 
   void AddBackslashForm() {
     if (AtDigit()) return AddNumber();
-    const char c = pattern_[at_++];
+    const char c = mPattern[mAt++];
     switch (c) {
       case 'c':
       case 'C':
-        if (at_ < pattern_.size()) out_.Add(static_cast<char>(pattern_[at_++] - 0x40));
+        if (mAt < mPattern.size()) mOut.Add(static_cast<char>(mPattern[mAt++] - 0x40));
         return;
       case 'x':
       case 'X':
-        return out_.Add(static_cast<char>(ReadHexadecimal(pattern_, at_)));
+        return mOut.Add(static_cast<char>(ReadHexadecimal(mPattern, mAt)));
       case 'f':
-        return out_.Add('\f');
+        return mOut.Add('\f');
       case 'n':
-        return out_.Add(lineEnd_);
+        return mOut.Add(mLineEnd);
       case 'r':
-        return out_.Add('\r');
+        return mOut.Add('\r');
       case 't':
-        return out_.Add('\t');
+        return mOut.Add('\t');
       default:
-        return out_.Add(c);
+        return mOut.Add(c);
     }
   }
 
   // \12: a group, or else an octal number.
   void AddNumber() {
-    std::size_t end = at_;
-    const std::uint32_t number = ReadDigits(pattern_, end, 10);
-    if (end - at_ <= 2 && IsGroup(number)) {
-      at_ = end;
+    std::size_t end = mAt;
+    const std::uint32_t number = ReadDigits(mPattern, end, 10);
+    if (end - mAt <= 2 && IsGroup(number)) {
+      mAt = end;
       AddGroup(number);
     } else {
-      out_.Add(static_cast<char>(ReadDigits(pattern_, at_, 8)));
+      mOut.Add(static_cast<char>(ReadDigits(mPattern, mAt, 8)));
     }
   }
 
-  std::string_view pattern_;
-  const MatchedText& match_;
-  char lineEnd_;
-  Out& out_;
-  std::size_t at_ = 0;
+  std::string_view mPattern;
+  const MatchedText& mMatch;
+  char mLineEnd;
+  Out& mOut;
+  std::size_t mAt = 0;
 };
 
 // The text that a run of replacements works on: `done`, which is finished, and the rest of the
@@ -167,35 +167,35 @@ class Expansion {
 class Rest {
  public:
   Rest(std::string_view text, std::size_t lookBehind)
-      : lookBehind_(lookBehind), buffer_(lookBehind, '\0'), start_(lookBehind) {
-    buffer_ += text;
+      : mLookBehind(lookBehind), mBuffer(lookBehind, '\0'), mStart(lookBehind) {
+    mBuffer += text;
   }
 
   // The end of `done`, and the rest from the byte SearchStart() on.
   std::string_view Subject(const std::string& done, bool utf8) {
-    searchStart_ = std::min(lookBehind_, done.size());
-    while (utf8 && searchStart_ > 0 && IsInsideCharacter(done[done.size() - searchStart_])) {
-      --searchStart_;
+    mSearchStart = std::min(mLookBehind, done.size());
+    while (utf8 && mSearchStart > 0 && IsInsideCharacter(done[done.size() - mSearchStart])) {
+      --mSearchStart;
     }
-    std::memcpy(&buffer_[start_ - searchStart_], done.data() + done.size() - searchStart_,
-                searchStart_);
-    return std::string_view(buffer_).substr(start_ - searchStart_);
+    std::memcpy(&mBuffer[mStart - mSearchStart], done.data() + done.size() - mSearchStart,
+                mSearchStart);
+    return std::string_view(mBuffer).substr(mStart - mSearchStart);
   }
 
-  int SearchStart() const { return searchStart_; }
+  int SearchStart() const { return mSearchStart; }
 
   // Drops everything before the offset `end` of the last subject.
-  void DropThrough(int end) { start_ += end - searchStart_; }
+  void DropThrough(int end) { mStart += end - mSearchStart; }
 
-  std::string_view Text() const { return std::string_view(buffer_).substr(start_); }
+  std::string_view Text() const { return std::string_view(mBuffer).substr(mStart); }
 
  private:
   static bool IsInsideCharacter(char c) { return (c & 0xC0) == 0x80; }
 
-  std::size_t lookBehind_;
-  std::string buffer_;
-  std::size_t start_;  // of the rest in buffer_, never below lookBehind_
-  std::size_t searchStart_ = 0;
+  std::size_t mLookBehind;
+  std::string mBuffer;
+  std::size_t mStart;  // of the rest in mBuffer, never below mLookBehind
+  std::size_t mSearchStart = 0;
 };
 
 // Whether PCRE would go on with a text into which `text` was inserted.

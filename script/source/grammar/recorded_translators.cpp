@@ -171,6 +171,9 @@ SemRef TranslateReturn(const SemRef& value) {
 SemRef TranslateRaise(const SemRef& exception) {
   return Statement("raise", exception);
 }
+SemRef EndStatement(SemRef statement) {
+  return statement;
+}
 
 void DeclareSelfParameter() {}
 SemRef DeclareParameter(const SemRef& name, const SemRef& type, const SemRef& defaultValue) {
