@@ -55,6 +55,7 @@ const SimpleVector<ScriptString>& RuntimeRoutineTable() {
       "OutOfBoundsExceptionLookup",
       "StackOverflowExceptionLookup",
       "RuntimeMoveArrayElements",
+      "RuntimeAppendString",
   };
   return names;
 }

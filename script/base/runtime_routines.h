@@ -58,6 +58,7 @@ enum class RuntimeRoutine : std::int32_t {
   OutOfBoundsExceptionLookup = 50,
   StackOverflowExceptionLookup = 51,
   RuntimeMoveArrayElements = 52,
+  RuntimeAppendString = 53,
 };
 
 // The link names of these routines at their numbers. 0 and 48 are empty.

@@ -24,12 +24,19 @@ namespace {
 // A length byte and a NUL stand around the text.
 constexpr std::int32_t kExtraBytes = 2;
 
-// Null when there is no memory. Everything but the text is written.
-StringRecord* MakeRecord(std::int64_t length) {
-  if (length <= 0 || length > std::numeric_limits<std::int32_t>::max() - kExtraBytes) {
-    return nullptr;
-  }
-  const auto capacity = static_cast<std::int32_t>(length) + kExtraBytes;
+void SetLength(StringRecord& record, std::int32_t length) {
+  record.length = length;
+  record.buffer[0] = static_cast<char>(std::min(length, 255));
+  record.buffer[1 + length] = 0;
+}
+
+// With room for a longer text, if wanted. Null when there is no memory. Everything but the text is
+// written.
+StringRecord* MakeRecord(std::int64_t length, std::int64_t room = 0) {
+  constexpr std::int64_t kLongest = std::numeric_limits<std::int32_t>::max() - kExtraBytes;
+  if (length <= 0 || length > kLongest) return nullptr;
+  const auto capacity =
+      static_cast<std::int32_t>(std::min(std::max(length, room), kLongest)) + kExtraBytes;
   auto* const buffer = static_cast<char*>(SmallBlockAllocate(capacity));
   if (!buffer) return nullptr;
   auto* const record = static_cast<StringRecord*>(SmallBlockAllocate(sizeof(StringRecord)));
@@ -37,9 +44,8 @@ StringRecord* MakeRecord(std::int64_t length) {
     SmallBlockFree(buffer, capacity);
     return nullptr;
   }
-  *record = {1, buffer, capacity, static_cast<std::int32_t>(length), 0};
-  buffer[0] = static_cast<char>(std::min<std::int64_t>(length, 255));
-  buffer[1 + length] = 0;
+  *record = {1, buffer, capacity, 0, 0};
+  SetLength(*record, static_cast<std::int32_t>(length));
   return record;
 }
 
@@ -95,7 +101,23 @@ void ScriptString::Assign(const char* text, std::int64_t length) {
 }
 
 void ScriptString::Append(std::string_view text) {
-  if (!text.empty()) *this = Join(View(), text);
+  if (text.empty()) return;
+  const std::int32_t length = Length();
+  const std::int64_t newLength = length + static_cast<std::int64_t>(text.size());
+  if (mRecord && mRecord->references == 1 && newLength + kExtraBytes <= mRecord->capacity) {
+    std::memcpy(mRecord->buffer + 1 + length, text.data(), text.size());
+    mRecord->encoding = 0;
+    SetLength(*mRecord, static_cast<std::int32_t>(newLength));
+    return;
+  }
+  const std::int64_t room = length == 0 ? newLength : newLength + newLength / 2;
+  StringRecord* record = MakeRecord(newLength, room);
+  if (!record) record = MakeRecord(newLength);
+  if (record) {
+    if (length > 0) std::memcpy(record->buffer + 1, CStr(), length);
+    std::memcpy(record->buffer + 1 + length, text.data(), text.size());
+  }
+  *this = Adopt(record);
 }
 
 char* ScriptString::WritableAt(std::int32_t index) {

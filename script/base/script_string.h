@@ -65,6 +65,8 @@ class ScriptString {
   // A copy of the text, or `length` zero bytes if it is null. Its encoding is unknown. The text may
   // be part of this string's own.
   void Assign(const char* text, std::int64_t length);
+  // In place while nobody shares the text. It gets more room than it needs, so that a text that is
+  // put together from many pieces is copied only now and then.
   void Append(std::string_view text);
 
   // Where the byte at `index`, 0 to Length(), can be changed; the other handles keep the old text.

@@ -173,8 +173,9 @@ void* RuntimeFindArrayElement(RuntimeArray* array, ...) {
     RaiseNewException(BuiltInClass::kOutOfBoundsException);
     return nullptr;
   }
-  std::int32_t offset = 0;
-  std::int32_t stride = array->elementSize;
+  // Where a later dimension is empty, the earlier ones may have any size.
+  std::uint32_t offset = 0;
+  std::uint32_t stride = array->elementSize;
   bool isInside = true;
   std::va_list indexes;
   va_start(indexes, array);
@@ -184,7 +185,7 @@ void* RuntimeFindArrayElement(RuntimeArray* array, ...) {
     isInside = index >= 0 && index <= bound;
     if (!isInside) break;
     offset += stride * index;
-    stride *= bound + 1;
+    stride *= static_cast<std::uint32_t>(bound) + 1;
   }
   va_end(indexes);
   if (isInside) return array->elements + offset;

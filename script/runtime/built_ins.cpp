@@ -27,6 +27,12 @@ const void* MathOf() {
   return RoutineOf<function>();
 }
 
+// Of a routine that takes any number of indexes.
+template <class Routine>
+const void* Address(Routine* routine) {
+  return reinterpret_cast<const void*>(routine);
+}
+
 template <BuiltInClass builtInClass>
 RuntimeClass* Lookup() {
   return GetBuiltInClass(builtInClass);
@@ -34,6 +40,12 @@ RuntimeClass* Lookup() {
 
 void RuntimeNilObject() {
   RaiseNewException(BuiltInClass::kNilObjectException);
+}
+
+// Of a routine with a varying number of arguments.
+template <class Routine>
+const void* Address(Routine* routine) {
+  return reinterpret_cast<const void*>(routine);
 }
 
 const BuiltInFunction kFunctions[] = {
@@ -128,6 +140,7 @@ const BuiltInFunction kFunctions[] = {
     // For generated code alone.
     {nullptr, "", "RuntimeStringCompare", RoutineOf<RuntimeStringCompare>()},
     {nullptr, "", "RuntimeAddString", RoutineOf<RuntimeAddString>()},
+    {nullptr, "", "RuntimeAppendString", RoutineOf<RuntimeAppendString>()},
     {nullptr, "", "RuntimeLockString", RoutineOf<RuntimeLockString>()},
     {nullptr, "", "RuntimeUnlockString", RoutineOf<RuntimeUnlockString>()},
     {nullptr, "", "RuntimeLockUnlockStrings", RoutineOf<RuntimeLockUnlockStrings>()},

@@ -6,6 +6,8 @@
 
 std::int32_t RuntimeStringCompare(StringRecord* a, StringRecord* b);  // -1, 0 or 1, ignoring case
 StringRecord* RuntimeAddString(StringRecord* a, StringRecord* b);
+// Puts the text behind the one in the place, which moves only now and then as it grows.
+void RuntimeAppendString(StringRecord** place, StringRecord* added);
 void RuntimeLockString(StringRecord* text);
 void RuntimeUnlockString(StringRecord* text);
 void RuntimeLockUnlockStrings(StringRecord* newText, StringRecord* oldText);

@@ -70,9 +70,13 @@ SemRef ArgumentPasser::KeepReceiver(const SemRef& argument) {
 
 void ArgumentPasser::Convert(const SemRef& receiver) {
   if (receiver) mValues.Append(receiver);
-  for (const Passed& passed : mPassed) {
-    mValues.Append(passed.argument ? ConvertArgument(passed.argument, passed.parameter->GetType())
-                                   : ValueOfParameter(*passed.parameter, mCode));
+  std::int32_t last = mPassed.Count() - 1;  // that may run the program
+  while (last > 0 && !mPassed[last].mayRunProgram) last--;
+  for (std::int32_t i = 0; i < mPassed.Count(); i++) {
+    const ParameterInfo& parameter = *mPassed[i].parameter;
+    const SemRef& argument = mPassed[i].argument;
+    mValues.Append(argument ? ConvertArgument(argument, parameter.GetType(), i >= last)
+                            : ValueOfParameter(parameter, mCode));
   }
 }
 
@@ -101,9 +105,13 @@ void ArgumentPasser::Release() {
   for (const SemRef& value : mValues) ReleaseArrayOwner(value, mCode);
 }
 
-SemRef ArgumentPasser::ConvertArgument(const SemRef& argument, const TypeDescriptor& type) {
+// `isLast` says that no code of the program runs any more before the call.
+SemRef ArgumentPasser::ConvertArgument(const SemRef& argument, const TypeDescriptor& type,
+                                       bool isLast) {
   if (type.Is(TypeKind::kByRef)) return ConvertByRefArgument(argument, type);
-  const SemRef given = TakeOperand(argument, mCode);
+  SemRef given = TakeOperand(argument, mCode);
+  // An object in a field is sure to be there until the function takes its own reference.
+  if (isLast && given->GetType().ValueKind() == TypeKind::kObject) given = ReadObject(given, mCode);
   const SemRef value = ConvertValue(given, type, mCode);
   // Nobody else has the temporaries that came with the argument's own code or were made for it.
   const auto keep = [&](const SemRef& object) {

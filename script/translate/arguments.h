@@ -38,7 +38,7 @@ class ArgumentPasser {
     bool mayRunProgram;
   };
 
-  SemRef ConvertArgument(const SemRef& argument, const TypeDescriptor& type);
+  SemRef ConvertArgument(const SemRef& argument, const TypeDescriptor& type, bool isLast);
   SemRef ConvertByRefArgument(const SemRef& argument, const TypeDescriptor& type);
 
   SemCode& mCode;

@@ -7,6 +7,7 @@
 #include "translate/members.h"
 #include "translate/operands.h"
 #include "translate/references.h"
+#include "translate/text_appending.h"
 #include "translate/translators.h"
 
 namespace {
@@ -60,7 +61,7 @@ SemRef TranslateAssignment(const SemRef& name, const SemRef& indexes, const SemR
   if (const SemRef variable = LookupIdentifier(name)) {
     if (indexes) {
       AssignArrayElement(variable, indexes, value, code);
-    } else {
+    } else if (!AppendToText(variable, value, code)) {
       AssignValue(variable, value, code);
     }
     return statement;

@@ -88,6 +88,15 @@ Exception e As OutOfMemoryException
   Print "too much, still " + Str(Ubound(a))
 End Sub
 
+Sub TryEmpty()
+  Dim shape(0, 0) As Integer
+  Redim shape(2147483647, -1)
+  Print Str(Ubound(shape, 2))
+  shape(9, 0) = 1
+Exception e As OutOfBoundsException
+  Print "nothing there"
+End Sub
+
 Sub TryShrink(list() As Integer)
   list(2) = Shrink(list)
 Exception e As OutOfBoundsException
@@ -129,6 +138,7 @@ Print Str(grid(1, 1)) + " " + Str(grid(2, 1)) + " " + Str(grid(0, 1))    // expe
 TryIndex numbers, 4                                 // expect: no 4
 TryIndex numbers, -1                                // expect: no -1
 TryHuge                                             // expect: too much, still 0
+TryEmpty                                            // expect: -1 | nothing there
 
 // The methods of arrays with one dimension.
 words.Append "b"
