@@ -155,6 +155,9 @@ class IRCode {
 
   // Fast for the first one, and for one after the other.
   const IRInstruction& operator[](std::int32_t index) const;
+  IRInstruction& operator[](std::int32_t index) {
+    return const_cast<IRInstruction&>(std::as_const(*this)[index]);
+  }
 
   template <class Code, class Instruction>
   class Iterator {
