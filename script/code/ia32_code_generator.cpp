@@ -43,7 +43,7 @@ void IA32CodeGenerator::BeginFunction(const ScriptString& name) {
 // The frame goes around the body once it is known which registers the body uses.
 void IA32CodeGenerator::EndFunction() {
   EmitResult();
-  if (!mFunction.detours.empty() || !mFunction.boundsJumps.empty()) {
+  if (HasDetours()) {
     const std::uint32_t over = EmitJmp();
     EmitDetours();
     PatchJumpToHere(over);

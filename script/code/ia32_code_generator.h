@@ -50,11 +50,14 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::int32_t lastUse = 0;
   };
 
-  // Code for what rarely happens. It stands apart, so that the usual way doesn't jump.
+  // Calls a routine for what rarely happens. It stands apart, so that the usual way doesn't jump,
+  // and leaves all general registers as they are.
   struct Detour {
-    std::uint32_t jump;  // that leads to it
-    std::uint32_t resumption;
-    Register divisor;  // of a division; none for a safe point
+    std::vector<std::uint32_t> jumps;  // that lead to it
+    ScriptString routine;
+    Register argument = kNoRegister;
+    std::uint32_t resumption = 0;
+    Register divisor = kNoRegister;  // of a division
   };
 
   struct Jump {
@@ -88,7 +91,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::int32_t uses = 0;
   };
 
-  // code_generator.cpp: functions, labels and the choice by opcode.
+  // ia32_code_generator.cpp: functions, labels and the choice by opcode.
   void BeginFunction(const ScriptString& name);
   void EndFunction();
   void PatchJumps();
@@ -104,7 +107,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void EmitJumpTo(const IROperand& label);
   void EmitJumpTo(const IROperand& label, Condition condition);
 
-  // registers.cpp: where values are.
+  // ia32_registers.cpp: where values are.
   Register Allocate(Registers choice);
   Register Find(const IROperand& operand, Registers choice);
   void CountRead(const IROperand& operand);
@@ -124,11 +127,12 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void Forget(const Symbol& variable);
   // Makes the register free. What only it knows goes to memory.
   void Vacate(Register which);
+  void VacateDoubles();
   void VacateForCall();
   void ForgetShared();
   void ForgetAll();
 
-  // values.cpp: moves, memory, arithmetic, comparisons, conversions.
+  // ia32_values.cpp: moves, memory, arithmetic, comparisons, conversions.
   void TranslateRef(const IROperand& variable, const IROperand& result);
   Place PlaceInMemory(const IROperand& address, const IROperand& offset);
   void TranslatePeek(const IRInstruction& instruction);
@@ -147,14 +151,21 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   bool JoinWithBranch(const IRInstruction& comparison);
   void TranslateConversion(const IRInstruction& instruction);
 
-  // calls.cpp: calls and exceptions.
+  // ia32_calls.cpp: calls and exceptions.
   void PushArgument(const IROperand& argument);
   void TranslateCall(const IRInstruction& instruction);
   void EmitCallSiteMarker();
-  void EmitDetours();
+  void TranslateCatch(const IROperand& slot, const IROperand& end);
+
+  // ia32_in_place.cpp: what a routine does in a few instructions, without calling it.
+  bool TranslateInPlace(const IRInstruction& instruction);
   void TranslateSafePoint();
   void TranslateElementSearch(const IROperand& result);
-  void TranslateCatch(const IROperand& slot, const IROperand& end);
+  void TranslateLock(const IROperand& counted, RuntimeRoutine routine);
+  void TranslateUnlock(const IROperand& counted, RuntimeRoutine routine);
+  bool HasDetours() const { return !mFunction.detours.empty() || !mFunction.boundsJumps.empty(); }
+  void EmitDetours();
+  void EmitDetour(const Detour& detour);
 
   const IRCode* mProgram = nullptr;
   std::int32_t mNext = 0;  // the instruction after the current one

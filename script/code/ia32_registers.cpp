@@ -241,6 +241,10 @@ void IA32CodeGenerator::Vacate(Register which) {
   variables.clear();
 }
 
+void IA32CodeGenerator::VacateDoubles() {
+  for (int i = kXmm0; i <= kXmm7; i++) Vacate(static_cast<Register>(i));
+}
+
 void IA32CodeGenerator::VacateForCall() {
   for (int i = 0; i < kRegisterCount; i++) {
     if (!(Only(static_cast<Register>(i)) & kSaved)) Vacate(static_cast<Register>(i));

@@ -1,5 +1,6 @@
 // Moves, memory, arithmetic, comparisons and conversions.
 #include "code/ia32_code_generator.h"
+#include "runtime/program_support.h"
 
 namespace {
 
@@ -138,7 +139,7 @@ void IA32CodeGenerator::TranslateDoubleArithmetic(const IRInstruction& instructi
 }
 
 // IDIV stops the process when the divisor is 0, and when the quotient of the smallest Integer and
-// -1 doesn't fit. Both divisors are sorted out by one comparison; see EmitDetours.
+// -1 doesn't fit. Both divisors are sorted out by one comparison; see EmitDetour.
 void IA32CodeGenerator::TranslateDivision(const IRInstruction& instruction) {
   const IROperand& right = instruction.b;
   const Register divisor = Load(right, kGeneral & ~Only(kEax) & ~Only(kEdx));
@@ -151,7 +152,8 @@ void IA32CodeGenerator::TranslateDivision(const IRInstruction& instruction) {
   if (!isHarmless) {
     EmitLeaRegRM(kEdx, Place::At(divisor, 1));
     EmitCmpRMImm(kEdx, 1);
-    mFunction.detours.push_back({EmitJcc(Condition::kBelowOrEqual), 0, divisor});
+    const std::uint32_t jump = EmitJcc(Condition::kBelowOrEqual);
+    mFunction.detours.push_back({{jump}, kDivisionByZeroName, kNoRegister, 0, divisor});
   }
   EmitCdq();
   EmitIdivRM(divisor);

@@ -70,10 +70,8 @@ SemRef TryOwnMember(const ScriptString& name, const SemRef& arguments, NamedCall
   return call.Try(own->FindMethods(name.View()), self);
 }
 
-}  // namespace
-
-// Name, or Name(arguments): what is nearest counts, and variables come before all else.
-SemRef TranslateIdentifier(const SemRef& name, const SemRef& arguments, bool valueUsed) {
+// What is nearest counts, and variables come before all else.
+SemRef ResolveName(const SemRef& name, const SemRef& arguments, bool valueUsed) {
   const SrcContext& context = *CurrentContext;
   const ScriptString text = name->ToString();
   if (const SemRef variable = LookupIdentifier(name)) {
@@ -102,6 +100,15 @@ SemRef TranslateIdentifier(const SemRef& name, const SemRef& arguments, bool val
   if (SemRef found = call.Try(context.programModule->FindFunctions(text.View()))) return found;
   ReportCompileError(call.Error());
   return MakeRef<SemCode>();
+}
+
+}  // namespace
+
+// Name, or Name(arguments)
+SemRef TranslateIdentifier(const SemRef& name, const SemRef& arguments, bool valueUsed) {
+  SemRef value = ResolveName(name, arguments, valueUsed);
+  // A variable that stands alone in a line does nothing.
+  return valueUsed || value->AsCode() ? value : MakeRef<SemCode>();
 }
 
 SemRef TranslateSelf() {

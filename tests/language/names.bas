@@ -36,6 +36,10 @@ Print Str(limit + Below)   // expect: 97.5
 text = greeting
 Print text + greeting      // expect: HiHi
 
+count                      // does nothing
+limit                      // this neither
+Print "still here"         // expect: still here
+
 // A function can also be called with a point behind its first argument.
 Print text.Uppercase       // expect: HI
 Print Str(count.Area(5))   // expect: 5
