@@ -3,6 +3,8 @@
 // - A variable is read when an operator or a call uses it, so after all operands were computed.
 // What
 //   comes out of a ByRef parameter, a field or an element is read at its turn.
+// - Operands are computed from left to right, but those of > and >= from right to left if they are
+//   numbers.
 // - An object's destructor runs as soon as nobody has it any more. An expression has the objects
 // that
 //   it made or read until they are stored, or until the call that they were made for is over. Those
@@ -78,14 +80,11 @@ class Evaluator {
     main.procedure = &mProgram.main;
     mFrame = &main;
     Execute(mProgram.main.statements);
-    for (Slot& global : mGlobals) {
-      Object* const object = std::exchange(global.object, nullptr);
-      PassOver([&] { Release(object); });
-    }
+    for (Slot& global : mGlobals) Release(std::exchange(global.object, nullptr));
     for (int type = 1; type <= 3; type++) {
       mArrays[type].isThere = false;
       const std::vector<Slot> elements = std::exchange(mArrays[type].elements, {});
-      for (const Slot& element : elements) PassOver([&] { Release(element.object); });
+      for (const Slot& element : elements) Release(element.object);
     }
   }
 
@@ -114,7 +113,12 @@ class Evaluator {
   }
 
   void Release(Object* object) {
-    if (object && --object->references == 0 && !object->isFinalised) Destroy(*object);
+    if (!object || --object->references != 0 || object->isFinalised) return;
+    if (IsMain()) {
+      PassOver([&] { Destroy(*object); });
+    } else {
+      Destroy(*object);
+    }
   }
 
   void Destroy(Object& object) {
@@ -127,13 +131,13 @@ class Evaluator {
       raised = Raised{Failure::kOops};
     }
     RunDestructor(object);
-    object.fields.text.clear();
     Object* const link = std::exchange(object.fields.object, nullptr);
     try {
       Release(link);
     } catch (const Raised& other) {
       raised = other;
     }
+    object.fields.text.clear();
     if (raised) throw *raised;
   }
 
@@ -170,11 +174,7 @@ class Evaluator {
   }
   void Drop(Object* object) {
     Forget(object);
-    if (IsMain()) {
-      PassOver([&] { Release(object); });
-    } else {
-      Release(object);
-    }
+    Release(object);
   }
 
   // place = operand
@@ -466,8 +466,10 @@ class Evaluator {
       default:
         break;
     }
-    Operand a = Evaluate(*e.parts[0]);
-    Operand b = Evaluate(*e.parts[1]);
+    const bool isRightFirst = e.parts[0]->type == Type::kNumber && e.text[0] == '>';
+    Operand a = Evaluate(*e.parts[isRightFirst]);
+    Operand b = Evaluate(*e.parts[!isRightFirst]);
+    if (isRightFirst) std::swap(a, b);
     switch (e.parts[0]->type) {
       case Type::kNumber:
         return Holds(e.text, std::int64_t{a.Read().number} - b.Read().number);

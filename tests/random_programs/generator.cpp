@@ -78,6 +78,14 @@ class Generator {
       variables.push_back({"count" + std::to_string(i), Type::kNumber, false, true});
     }
     procedure.statements = MakeStatements(length, 0);
+    for (std::size_t i = procedure.parameterCount; i < variables.size(); i++) {
+      if (mIsInClass || variables[i].type != Type::kNode || Chance(4)) continue;
+      Statement first;
+      first.kind = Statement::kAssign;
+      first.place = {false, i};
+      first.parts.push_back(MakeNode(0));
+      procedure.statements.insert(procedure.statements.begin(), std::move(first));
+    }
     if (result != Type::kNone) procedure.statements.push_back(MakeReturn());
     if (!mIsInClass) {
       while (Chance(2)) {
@@ -101,7 +109,8 @@ class Generator {
       mProgram.main.statements.push_back(std::move(statement));
     };
     set(kFuel, Below(12));
-    for (int i = 0; i < 12; i++) {
+    for (int i = 0; i < 16; i++) {
+      if (i % 8 == 0) FillGlobals();
       if (Chance(4)) set(kFuse, 1);
       const int number = Below(static_cast<int>(mProgram.procedures.size()));
       if (mProgram.procedures[number].result != Type::kNone) continue;
@@ -110,6 +119,32 @@ class Generator {
       call.parts.push_back(MakeCall(number, kDeepest));
       mProgram.main.statements.push_back(std::move(call));
     }
+  }
+
+  void FillGlobals() {
+    for (std::size_t i = 0; i < mProgram.globals.size(); i++) {
+      if (mProgram.globals[i].type != Type::kNode) continue;
+      Statement statement;
+      statement.kind = Statement::kAssign;
+      statement.place = {true, i};
+      statement.parts.push_back(MakeNew(Constant(Below(900))));
+      mProgram.main.statements.push_back(std::move(statement));
+    }
+    for (int i = 0; i < 9; i++) {
+      Statement statement;
+      statement.kind = Statement::kAppend;
+      statement.elementType = static_cast<Type>(i % 3 + 1);
+      statement.parts.push_back(statement.elementType == Type::kNode
+                                    ? MakeNew(Constant(Below(900)))
+                                    : MakeExpression(statement.elementType, kDeepest));
+      mProgram.main.statements.push_back(std::move(statement));
+    }
+  }
+
+  ExpressionRef MakeNew(ExpressionRef id) {
+    ExpressionRef made = Unary(Expression::kNew, Type::kNode, std::move(id));
+    made->nodeClass = static_cast<NodeClass>(Below(3));
+    return made;
   }
 
   // A variable of the type, which can be assigned to if wanted. There always is one.
@@ -163,7 +198,7 @@ class Generator {
     return call;
   }
 
-  ExpressionRef MakeIndex() { return Chance(3) ? AnyVariable(Type::kNumber) : Constant(Below(4)); }
+  ExpressionRef MakeIndex() { return Chance(6) ? AnyVariable(Type::kNumber) : Constant(Below(3)); }
 
   ExpressionRef MakeElement(Type type, int depth) {
     ExpressionRef index = depth < kDeepest && Chance(3) ? MakeNumber(depth + 1) : MakeIndex();
@@ -242,7 +277,7 @@ class Generator {
       case 1:
         return AnyVariable(Type::kNode);
       case 2:
-        return ::Make(Expression::kNil, Type::kNode);
+        return Chance(3) ? ::Make(Expression::kNil, Type::kNode) : AnyVariable(Type::kNode);
       case 3:
         return MakeElement(Type::kNode, depth);
       case 4:
@@ -256,12 +291,8 @@ class Generator {
         cast->nodeClass = static_cast<NodeClass>(Below(3));
         return cast;
       }
-      default: {
-        ExpressionRef made = Unary(Expression::kNew, Type::kNode,
-                                   Chance(4) ? MakeNumber(depth + 1) : Constant(Below(900)));
-        made->nodeClass = static_cast<NodeClass>(Below(3));
-        return made;
-      }
+      default:
+        return MakeNew(Chance(4) ? MakeNumber(depth + 1) : Constant(Below(900)));
     }
   }
 
