@@ -466,18 +466,16 @@ class Evaluator {
       default:
         break;
     }
+    if (e.parts[0]->type == Type::kNode) {
+      const bool isSame = Place(e.parts[0]->place).object == Place(e.parts[1]->place).object;
+      return Holds(e.text, !isSame);
+    }
     const bool isRightFirst = e.parts[0]->type == Type::kNumber && e.text[0] == '>';
     Operand a = Evaluate(*e.parts[isRightFirst]);
     Operand b = Evaluate(*e.parts[!isRightFirst]);
     if (isRightFirst) std::swap(a, b);
-    switch (e.parts[0]->type) {
-      case Type::kNumber:
-        return Holds(e.text, std::int64_t{a.Read().number} - b.Read().number);
-      case Type::kText:
-        return Holds(e.text, a.Read().text != b.Read().text);
-      default:
-        return Holds(e.text, a.Read().object != b.Read().object);
-    }
+    if (e.parts[0]->type == Type::kText) return Holds(e.text, a.Read().text != b.Read().text);
+    return Holds(e.text, std::int64_t{a.Read().number} - b.Read().number);
   }
 
   // Whether the program may run while this is computed. Then the object of an assignment to a field
