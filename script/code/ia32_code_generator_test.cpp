@@ -542,6 +542,66 @@ TEST(IA32CodeGeneratorTest, ProgramsPauseAndCanBeDiscarded) {
   }
 }
 
+// An event handler may run the program that has called it. Each run has variables of its own.
+Program* nestedProgram;
+LinkedProgram* nestedLinked;
+void RunAgain(std::int32_t depth) {
+  if (depth < 3) nestedLinked->Run(*nestedProgram);
+}
+
+TEST(IA32CodeGeneratorTest, RunsNest) {
+  Program program;
+  static std::int32_t depth;
+  depth = 0;
+  const IROperand own = program.Variable("own");
+  program.AddRoutine("RunAgain", &RunAgain);
+  program.AddRoutine(
+      "NextDepth", +[] { return ++depth; });
+  program.CallLibrary("NextDepth", {}, own);
+  program.CallLibrary("RunAgain", {own});
+  program.Note(own);
+  program.CallLibrary("FailWith", {OperandZero});
+  program.EndMain([&] { program.Note(own); });
+  const std::unique_ptr<LinkedProgram> linked = program.Link();
+  nestedProgram = &program;
+  nestedLinked = linked.get();
+  linked->Run(program);
+  EXPECT_EQ(program.TakeNotes(), "3 3 2 2 1 1 | 3");
+}
+
+// The host's functions find the stack and the processor as the host's own code has them.
+FloatingPointModes modesInHost;
+std::int32_t HostFunction(std::int32_t number) {
+  alignas(16) volatile char aligned[16] = {};
+  modesInHost = GetFloatingPointModes();
+  return reinterpret_cast<std::uintptr_t>(aligned) % 16 == 0 ? number + 1 : 0;
+}
+
+TEST(IA32CodeGeneratorTest, HostFunctionsHaveTheirOwnModes) {
+  constexpr FloatingPointModes kHostModes = {0x037F, 0x9FC0};
+  Program program;
+  const IROperand result = program.Variable("result");
+  const auto address = static_cast<std::int32_t>(reinterpret_cast<std::uintptr_t>(&HostFunction));
+  program.Emit(IROpcode::PutP, IntegerOperand(41));
+  program.Emit(IROpcode::CallInd, IntegerOperand(address), EmptyOperand, result);
+  program.Note(result);
+  program.EndMain();
+  const FloatingPointScope modes(kHostModes);
+  EXPECT_EQ(program.Run(), "42 | 0");
+  EXPECT_EQ(modesInHost.x87, kHostModes.x87);
+  EXPECT_EQ(modesInHost.sse, kHostModes.sse);
+  EXPECT_EQ(GetFloatingPointModes().x87, kHostModes.x87);
+}
+
+TEST(IA32CodeGeneratorTest, AnEmptyProgramIsAFrame) {
+  IRCode code;
+  code.Append({IROpcode::Catch, EmptyOperand, EmptyOperand, EmptyOperand, 0});
+  code.Append({IROpcode::Stop, EmptyOperand, EmptyOperand, EmptyOperand, 0});
+  const std::unique_ptr<CodeUnit> unit = IA32CodeGenerator().Generate(code, {});
+  const std::vector<std::uint8_t> expected = {0x55, 0x8B, 0xEC, 0x5D, 0xC3};
+  EXPECT_EQ(unit->functions[0].Bytes(), expected);
+}
+
 TEST(IA32CodeGeneratorTest, AnUnknownNameIsNotLinked) {
   for (const Callee callee : {Callee::kProgram, Callee::kLibrary}) {
     Program program;

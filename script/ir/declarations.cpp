@@ -1,6 +1,6 @@
 #include "ir/declarations.h"
 
-#include <algorithm>
+#include <string>
 
 void ClassInfo::InheritInterfaceNames(const ClassInfo& superclass) {
   SimpleVector<ScriptString> names = superclass.mInterfaceNames;
@@ -17,15 +17,11 @@ FunctionList ClassInfo::FindMethods(std::string_view scriptName) const {
 }
 
 FunctionRef ClassInfo::FindEvent(std::string_view scriptName) const {
-  const auto place = std::find_if(mEvents.begin(), mEvents.end(), [&](const FunctionRef& event) {
-    return EqualNames(event->GetScriptName().View(), scriptName);
-  });
-  return place == mEvents.end() ? FunctionRef() : *place;
+  return mEventIndex.FindFirst(mEvents, scriptName);
 }
 
 bool ClassInfo::ContainsName(std::string_view name) const {
-  return std::any_of(mWithEventsNames.begin(), mWithEventsNames.end(),
-                     [&](const ScriptString& member) { return EqualNames(member.View(), name); });
+  return FindField("#" + std::string(name)).IsValid();  // where its object lies
 }
 
 FunctionRef ModuleInfo::FindFunction(std::string_view linkName) const {

@@ -186,6 +186,7 @@ class ClassInfo : public TypedInfo {
   SmartRef<ClassInfo> mSuperclass;
   mutable DeclarationIndex<VariableInfo, &VariableInfo::GetName> mFieldIndex;
   mutable DeclarationIndex<FunctionInfo, &FunctionInfo::GetScriptName> mMethodIndex;
+  mutable DeclarationIndex<FunctionInfo, &FunctionInfo::GetScriptName> mEventIndex;
 };
 
 using ClassRef = SmartRef<ClassInfo>;

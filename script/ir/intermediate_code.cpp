@@ -52,6 +52,10 @@ namespace {
 constexpr std::size_t kShortCode = 16;     // is moved, so that segments don't get too small
 constexpr std::size_t kSegmentSize = 256;  // is not exceeded by adding
 
+bool IsJumpTo(std::int32_t marker, const IRInstruction& instruction) {
+  return instruction.opcode == IROpcode::Jump && instruction.c.GetValue().GetInteger() == marker;
+}
+
 }  // namespace
 
 IRCode::IRCode(IRCode&& other) noexcept {
@@ -62,6 +66,7 @@ IRCode& IRCode::operator=(IRCode&& other) noexcept {
   mFull = std::move(other.mFull);
   mLast = std::move(other.mLast);
   mFullCount = std::exchange(other.mFullCount, 0);
+  mHasExits = std::exchange(other.mHasExits, false);
   other.mFull.clear();
   other.mLast.clear();
   mFoundSegment = other.mFoundSegment = 0;
@@ -85,6 +90,7 @@ void IRCode::Append(IRInstruction instruction) {
     CloseLast();
     mLast.reserve(kSegmentSize);
   }
+  mHasExits |= IsJumpTo(kExitMarker, instruction);
   mLast.push_back(std::move(instruction));
 }
 
@@ -97,13 +103,24 @@ void IRCode::Append(IRCode&& other) {
     CloseLast();
     for (Segment& segment : other.mFull) mFull.push_back(std::move(segment));
     mFullCount += other.mFullCount;
+    mHasExits |= other.mHasExits;
     mLast = std::move(other.mLast);
   }
   other.Clear();
 }
 
+void IRCode::PatchJumps(std::int32_t marker, const IROperand& label) {
+  // Every loop asks for its exits. Most have none, and needn't look through all that they hold.
+  if (marker == kExitMarker && !std::exchange(mHasExits, false)) return;
+  for (IRInstruction& instruction : *this) {
+    if (IsJumpTo(marker, instruction)) instruction.c = label;
+  }
+}
+
 const IRInstruction& IRCode::operator[](std::int32_t index) const {
-  if (index < mFoundStart) mFoundSegment = mFoundStart = 0;
+  while (index < mFoundStart) {
+    mFoundStart -= static_cast<std::int32_t>(GetSegment(--mFoundSegment).size());
+  }
   for (;; mFoundSegment++) {
     const Segment& segment = GetSegment(mFoundSegment);
     const auto size = static_cast<std::int32_t>(segment.size());

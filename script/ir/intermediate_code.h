@@ -136,6 +136,11 @@ struct IRInstruction {
   std::int32_t line = 0;  // line ends that had been read when it was made
 };
 
+// Exit and Return jump to a marker until the construct around them is closed, which then points
+// these jumps at its end.
+inline constexpr std::int32_t kExitMarker = -1;
+inline constexpr std::int32_t kReturnMarker = -2;
+
 // Instructions in order. Joining two of them moves hardly any: a procedure is put together from its
 // innermost blocks outwards, and each level would move them all again.
 class IRCode {
@@ -153,8 +158,14 @@ class IRCode {
   void Append(IRInstruction instruction);
   void Append(IRCode&& other);  // leaves it empty
 
-  // Fast for the first one, and for one after the other.
+  // Points the jumps to a marker at a label.
+  void PatchJumps(std::int32_t marker, const IROperand& label);
+
+  // Fast for neighbours of the last one.
   const IRInstruction& operator[](std::int32_t index) const;
+  IRInstruction& operator[](std::int32_t index) {
+    return const_cast<IRInstruction&>(std::as_const(*this)[index]);
+  }
 
   template <class Code, class Instruction>
   class Iterator {
@@ -198,7 +209,8 @@ class IRCode {
 
   std::vector<Segment> mFull;  // none is empty
   std::int32_t mFullCount = 0;
-  Segment mLast;  // where instructions are added; empty only when there are none at all
+  Segment mLast;           // where instructions are added; empty only when there are none at all
+  bool mHasExits = false;  // jumps to kExitMarker
   // Where the last index was found.
   mutable std::size_t mFoundSegment = 0;
   mutable std::int32_t mFoundStart = 0;

@@ -8,14 +8,6 @@ std::int32_t currentLine;
 bool hasReportedError;
 std::uint32_t temporaryCount;
 
-void PatchMarkedJumps(IRCode& code, std::int32_t marker, const IROperand& label) {
-  for (IRInstruction& instruction : code) {
-    if (instruction.opcode == IROpcode::Jump && instruction.c.GetValue().GetInteger() == marker) {
-      instruction.c = label;
-    }
-  }
-}
-
 }  // namespace
 
 SrcContext* CurrentContext;
@@ -115,9 +107,9 @@ IROperand NewLabel() {
 }
 
 void PatchExitJumps(IRCode& code, const IROperand& label) {
-  PatchMarkedJumps(code, kExitMarker, label);
+  code.PatchJumps(kExitMarker, label);
 }
 
 void PatchReturnJumps(IRCode& code, const IROperand& label) {
-  PatchMarkedJumps(code, kReturnMarker, label);
+  code.PatchJumps(kReturnMarker, label);
 }

@@ -118,10 +118,8 @@ std::int32_t OpenScope(ScopeKind kind, const ScriptString& name = {});
 // The scope around it becomes the current one. Its symbols stay.
 void CloseScope();
 
-// Labels are Integer constants. Exit and Return jump to a marker until the construct around them is
-// closed, which then points these jumps at its end.
+// Labels are Integer constants.
 IROperand NewLabel();
-inline constexpr std::int32_t kExitMarker = -1;
-inline constexpr std::int32_t kReturnMarker = -2;
+// At the end of a loop or procedure.
 void PatchExitJumps(IRCode& code, const IROperand& label);
 void PatchReturnJumps(IRCode& code, const IROperand& label);

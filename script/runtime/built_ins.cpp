@@ -42,12 +42,6 @@ void RuntimeNilObject() {
   RaiseNewException(BuiltInClass::kNilObjectException);
 }
 
-// Of a routine with a varying number of arguments.
-template <class Routine>
-const void* Address(Routine* routine) {
-  return reinterpret_cast<const void*>(routine);
-}
-
 const BuiltInFunction kFunctions[] = {
     {"Abs", "d:d", "RuntimeAbs", RoutineOf<RuntimeAbs>()},
     {"Acos", "d:d", "RuntimeACos", MathOf<std::acos>()},

@@ -92,18 +92,21 @@ void Destroy(RuntimeObject* object) {
   }
 }
 
-// Objects that hold each other, and what a destructor left in a variable that had been released.
-// Their destructors don't run: nothing of the script begins in a discarded program.
-void FreeLivingObjects() {
+// Empties the objects that are still there: those that hold each other, those that a destructor
+// left in a variable that had been released, and finalised ones, whose fields may have been filled
+// again. Their destructors don't run: nothing of the script begins in a discarded program.
+void EmptyObjects() {
   ObjectsOfRun& objects = CurrentRun.objects;
-  if (!objects.living) return;
+  if (!objects.living && !objects.finalised) return;
   CurrentRun.isDiscarded = 1;
   ResetStackLimit();
   for (ObjectLinks* links = objects.living; links; links = links->next) {
     ObjectOf(links)->references = kFinalised;
     abandonedCount++;
   }
-  for (ObjectLinks* links = objects.living; links; links = links->next) CallExit(ObjectOf(links));
+  for (ObjectLinks* const list : {objects.living, objects.finalised}) {
+    for (ObjectLinks* links = list; links; links = links->next) CallExit(ObjectOf(links));
+  }
 }
 
 void FreeObjects(ObjectLinks*& list) {
@@ -228,7 +231,7 @@ RuntimeObject* RuntimeCheckCast(RuntimeObject* reference, RuntimeClass* runtimeC
 
 void FreeRuntimeClasses() {
   ObjectsOfRun& objects = CurrentRun.objects;
-  FreeLivingObjects();
+  EmptyObjects();
   FreeObjects(objects.living);
   FreeObjects(objects.finalised);
   while (objects.interfaceMethods) {

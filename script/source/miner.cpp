@@ -247,6 +247,7 @@ SimpleVector<SmartRef<VariableInfo>> TakeVariables(Visibility visibility) {
     names.Append({name, TakeBounds()});
     if (Take(TK_AS)) {
       const TypeDescriptor type = TakeType();
+      if (type.Is(TypeKind::kNone)) break;
       for (const auto& [variable, dimensions] : names) {
         variables.Append(MakeVariable(
             variable, dimensions ? TypeDescriptor::Array(type, dimensions) : type, visibility));

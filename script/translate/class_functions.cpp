@@ -34,7 +34,7 @@ void ClassFunction::UseFieldsOf(const SemRef& object) {
 
 SemRef ClassFunction::Finish(SemRef cleanUp) {
   const auto release = MakeRef<SemCode>();
-  release->Append(FinalizeScope(CurrentContext->currentScope));
+  release->Append(FinalizeScope(*CurrentContext->currentScope));
   release->Append(std::move(cleanUp));
   mCode->Append(TranslateDefaultHandler(release));
   if (CurrentContext->currentScope->resultSlot) mCode->Emit(IROpcode::Rval, GetResult());

@@ -71,10 +71,9 @@ SemRef ReleaseArraysUnless(const IROperand& isFinished, const ClassInfo& classIn
   Scope fields(ScopeKind::kClass, classInfo.GetName(), nullptr);
   for (const SmartRef<VariableInfo>& field : classInfo.GetFields()) {
     if (!field->GetType().Is(TypeKind::kArray)) continue;
-    const IROperand array(fields.DeclareAt(field->GetName(), field->GetType(), field->offset),
-                          field->GetType());
-    code->CallRoutine(RuntimeRoutine::RuntimeDisposeArray, {array});
-    code->Emit(IROpcode::Store, OperandZero, EmptyOperand, array);
+    const SmartRef<Symbol> array =
+        fields.DeclareAt(field->GetName(), field->GetType(), field->offset);
+    EmitArrayDisposal(MakeRef<SemSymbol>(array), *code);
   }
   code->Emit(IROpcode::Label, done);
   return code;
@@ -102,8 +101,8 @@ void ReleaseEventMembers(const ClassInfo& classInfo, const SemRef& self, SemCode
   }
 }
 
-// Releases what the class's own fields hold. Those of the superclass lie before them.
-SemRef ReleaseFields(const ClassInfo& classInfo) {
+// The class's own fields. Those of the superclass lie before them.
+SmartRef<Scope> OwnFields(const ClassInfo& classInfo) {
   const ClassRef& superclass = classInfo.GetSuperclass();
   const std::int32_t start = superclass ? superclass->dataSize : 0;
   const auto ownFields = MakeRef<Scope>(ScopeKind::kClass, classInfo.GetName(), nullptr);
@@ -112,7 +111,7 @@ SemRef ReleaseFields(const ClassInfo& classInfo) {
       ownFields->DeclareAt(field->GetName(), field->GetType(), field->offset);
     }
   }
-  return FinalizeScope(ownFields);
+  return ownFields;
 }
 
 }  // namespace
@@ -137,7 +136,7 @@ SemRef GenerateClassInit(const ClassInfo& classInfo, const SemRef& members) {
 }
 
 // The destructor; then, also when that failed:
-// the WithEvents members; the fields; __Exit of the superclass
+// the WithEvents members; the fields; __Exit of the superclass; the texts in the fields
 SemRef GenerateClassExit(const ClassInfo& classInfo) {
   ClassFunction function(MangleMemberName(classInfo.GetName(), "__Exit"),
                          {{TypeKind::kObject, classInfo.GetName()}});
@@ -147,7 +146,9 @@ SemRef GenerateClassExit(const ClassInfo& classInfo) {
 
   const auto cleanUp = MakeRef<SemCode>();
   ReleaseEventMembers(classInfo, self, *cleanUp);
-  cleanUp->Append(ReleaseFields(classInfo));
+  const SmartRef<Scope> fields = OwnFields(classInfo);
+  cleanUp->Append(FinalizeObjects(*fields));
   CallOfSuperclass(classInfo, "__Exit", self, *cleanUp);
+  cleanUp->Append(FinalizeTexts(*fields));
   return function.Finish(cleanUp);
 }

@@ -40,8 +40,12 @@ void EmitReleaseValue(const SemRef& value, SemCode& code);
 // Releases the objects that the temporaries still hold that the code from `first` on has filled.
 // They would live on until the procedure ends.
 void ReleaseTemporaries(SemCode& code, std::int32_t first = 0);
-// Releases all that the variables of the scope hold, but those that are borrowed.
-SemRef FinalizeScope(const SmartRef<Scope>& scope, const SemRef& excluded = {});
+// Releases all that the variables of the scope hold, but those that are borrowed. Where destructors
+// can still reach the variables, texts come after all objects, or a destructor could leave one there
+// that nobody releases.
+SemRef FinalizeScope(const Scope& scope, const SemRef& excluded = {});
+SemRef FinalizeObjects(const Scope& scope, const SemRef& excluded = {});  // and arrays
+SemRef FinalizeTexts(const Scope& scope);
 
 // Arrays. `array` is a variable, or an array that was read out of an object which the code holds.
 

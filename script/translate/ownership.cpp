@@ -139,18 +139,38 @@ SemRef EndStatement(SemRef statement) {
   return statement;
 }
 
-SemRef FinalizeScope(const SmartRef<Scope>& scope, const SemRef& excluded) {
+namespace {
+
+SemRef FinalizeSymbols(const Scope& scope, const SemRef& excluded, bool areTexts) {
   auto code = MakeRef<SemCode>();
-  if (!scope) return code;
   const std::span<const SemRef> kept = Elements(excluded);
   // Releasing makes temporaries in its turn, which hold nothing at the end.
-  const std::int32_t count = scope->GetSymbols().Count();
+  const std::int32_t count = scope.GetSymbols().Count();
   for (std::int32_t i = 0; i < count; i++) {
-    const SmartRef<Symbol> symbol = scope->GetSymbols()[i];
+    const SmartRef<Symbol> symbol = scope.GetSymbols()[i];
     const bool isKept = std::any_of(kept.begin(), kept.end(), [&](const SemRef& value) {
       return value->GetOperand().GetSymbol() == symbol;
     });
-    if (!symbol->IsBorrowed() && !isKept) FinalizeSymbol(symbol, scope->GetKind(), *code);
+    const bool isText = symbol->GetType().Is(TypeKind::kString);
+    if (!symbol->IsBorrowed() && !isKept && isText == areTexts) {
+      FinalizeSymbol(symbol, scope.GetKind(), *code);
+    }
   }
+  return code;
+}
+
+}  // namespace
+
+SemRef FinalizeObjects(const Scope& scope, const SemRef& excluded) {
+  return FinalizeSymbols(scope, excluded, false);
+}
+
+SemRef FinalizeTexts(const Scope& scope) {
+  return FinalizeSymbols(scope, {}, true);
+}
+
+SemRef FinalizeScope(const Scope& scope, const SemRef& excluded) {
+  SemRef code = FinalizeObjects(scope, excluded);
+  code->AsCode()->Append(FinalizeTexts(scope));
   return code;
 }

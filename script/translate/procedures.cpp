@@ -145,9 +145,8 @@ SemRef ArrayParameters(std::span<const SemRef> parameters) {
 
 // The clean-up, and the result, which nothing must follow but the return.
 void EmitReturn(std::span<const SemRef> parameters, SemCode& code) {
-  const SmartRef<Scope>& scope = CurrentContext->currentScope;
   const TypeDescriptor result = CurrentContext->returnType;
-  SemRef cleanUp = FinalizeScope(scope, ArrayParameters(parameters));
+  SemRef cleanUp = FinalizeScope(*CurrentContext->currentScope, ArrayParameters(parameters));
   if (IsCounted(result.kind)) cleanUp = CatchEachRelease(cleanUp);
   code.Append(TranslateDefaultHandler(cleanUp));
   if (!result.Is(TypeKind::kNone)) {

@@ -30,9 +30,13 @@ void FinishProgram(const SemRef& declarations, const SemRef& statements) {
   PatchExitJumps(program.GetInstructions(), end);
   FinishJumps(program.GetInstructions());
   program.Emit(IROpcode::Catch);
+  auto texts = MakeRef<SemCode>();
   for (const SmartRef<Scope>& scope : CurrentContext->scopes) {
-    if (scope->GetKind() == ScopeKind::kGlobal) program.Append(FinalizeScope(scope));
+    if (scope->GetKind() != ScopeKind::kGlobal) continue;
+    program.Append(FinalizeObjects(*scope));
+    texts->Append(FinalizeTexts(*scope));
   }
+  program.Append(std::move(texts));
   program.Emit(IROpcode::Stop);
 
   MoveDeclarations(declarations, true, program);

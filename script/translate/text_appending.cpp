@@ -1,5 +1,7 @@
 #include "translate/text_appending.h"
 
+#include <iterator>
+
 #include "translate/operands.h"
 
 namespace {
@@ -49,7 +51,7 @@ bool AppendToText(const SemRef& variable, const SemRef& value, SemCode& code) {
   if (beginning < 0 || UsesText(own->GetInstructions(), beginning + 1, text)) return false;
   const std::int32_t first = code.GetInstructions().Count();
   const SemRef added = TakeOperand(value, code);
-  code.GetInstructions()[first + beginning].a = OperandZero;
+  (*std::next(code.GetInstructions().begin(), first + beginning)).a = OperandZero;
   const SemRef place = NewTemporary(TypeDescriptor::ByRef(text.GetType()), "place");
   code.Emit(IROpcode::Ref, text, EmptyOperand, place->GetOperand());
   code.CallRoutine(RuntimeRoutine::RuntimeAppendString, {place->GetOperand(), added->GetOperand()});

@@ -37,6 +37,25 @@ Function Failing() As Integer
   Return 5
 End Function
 
+// An exception from a destructor, while a procedure ends, goes to the caller. The result is lost.
+Class Bomb
+  Sub ~Bomb()
+    Raise New RuntimeException
+  End Sub
+End Class
+
+Function Answer() As String
+  Dim b As Bomb
+  b = New Bomb
+  Return "forty-" + "two"
+End Function
+
+Function Ask() As String
+  Return Answer()
+  Exception
+    Return "no answer"
+End Function
+
 Function Careful() As String
   Dim n As Integer
   n = Failing()
@@ -59,6 +78,8 @@ If Quotient(i, -1) = i And Rest(i, -1) = 0 Then
 End If
 
 Print Careful()                                        // expect: -lost | out of bounds
+
+Print Ask()                                            // expect: no answer
 
 // The main program goes on behind a procedure that has failed, and behind its own Raise.
 i = 3 + Failing()                                      // expect: -lost
