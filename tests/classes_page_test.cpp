@@ -3,7 +3,6 @@
 #include <fstream>
 #include <iterator>
 #include <map>
-#include <regex>
 #include <set>
 #include <span>
 #include <sstream>
@@ -69,11 +68,15 @@ std::map<std::string, std::set<std::string>> RegisteredMembers() {
   return classes;
 }
 
+// The first word of each piece in backquotes.
 std::set<std::string> QuotedNames(const std::string& text) {
-  static const std::regex quoted("`(\\w+)[^`]*`");
   std::set<std::string> names;
-  for (std::sregex_iterator i(text.begin(), text.end(), quoted), end; i != end; ++i) {
-    names.insert((*i)[1]);
+  std::size_t begin = text.find('`');
+  while (begin != std::string::npos) {
+    const std::size_t end = text.find('`', begin + 1);
+    const std::string quoted = text.substr(begin + 1, end - begin - 1);
+    names.insert(quoted.substr(0, quoted.find_first_of("([ ")));
+    begin = text.find('`', end + 1);
   }
   return names;
 }

@@ -85,12 +85,8 @@ host::Value Spread(const std::vector<host::Value>& a, Function call) {
 
 std::string ExampleScript::Run(const std::string& lines) {
   std::istringstream stream(lines);
-  std::vector<std::string> shown;
   mCode.clear();
-  for (std::string line; std::getline(stream, line);) {
-    mCode.push_back(WithoutComment(line));
-    shown.push_back(line);
-  }
+  for (std::string line; std::getline(stream, line);) mCode.push_back(WithoutComment(line));
   mPrinted.assign(mCode.size(), {});
   try {
     RunBlock(0, true);
@@ -102,8 +98,7 @@ std::string ExampleScript::Run(const std::string& lines) {
   for (std::size_t i = 0; i < mCode.size(); ++i) {
     std::string printed;
     for (const std::string& text : mPrinted[i]) printed += (printed.empty() ? "" : " | ") + text;
-    result += mPrinted[i].empty() ? shown[i] : mCode[i] + "  // " + printed;
-    result += '\n';
+    result += mCode[i] + (mPrinted[i].empty() ? "" : "  // " + printed) + '\n';
   }
   return result;
 }

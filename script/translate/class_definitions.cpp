@@ -20,7 +20,8 @@ void TranslateClassHeader(const SemRef& className) {
   CurrentContext->currentClass = classInfo;
   if (!Check(classInfo.IsValid(), "Classes") || !classInfo->GetSuperclass()) return;
   for (const SmartRef<VariableInfo>& field : classInfo->GetSuperclass()->GetFields()) {
-    if (field->visibility == Visibility::kOwn) continue;
+    // A field without a type stands in a line that is wrong, maybe further down.
+    if (field->visibility == Visibility::kOwn || field->GetType().Is(TypeKind::kNone)) continue;
     CurrentContext->currentScope->DeclareAt(field->GetName(), field->GetType(), field->offset);
   }
 }

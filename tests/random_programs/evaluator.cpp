@@ -16,6 +16,7 @@
 #include <functional>
 #include <limits>
 #include <optional>
+#include <unordered_map>
 #include <utility>
 
 #include "random_programs/program.h"
@@ -50,12 +51,13 @@ struct Raised {
 };
 struct TakesTooLong {};
 
-// An object that an expression has. Those whose owners are kept for an assignment come last.
+// An object that an expression has, and the place of its variable among those of the procedure.
 struct Temporary {
   Object* object;
   std::int64_t statement;
-  bool isLate;
+  int order;
 };
+constexpr int kLast = std::numeric_limits<int>::max();
 
 struct Frame {
   const Procedure* procedure = nullptr;
@@ -63,6 +65,7 @@ struct Frame {
   std::deque<Slot> own;
   std::vector<Temporary> temporaries;
   Slot result;
+  std::int64_t statement = 0;  // the number of the current one
 };
 
 struct Array {
@@ -161,8 +164,8 @@ class Evaluator {
   }
 
   // The expression has the object from now on, and lets go of it.
-  void Have(Object* object, bool isLate = false) {
-    if (object) mFrame->temporaries.push_back({object, mStatement, isLate});
+  void Have(Object* object, int order) {
+    if (object) mFrame->temporaries.push_back({object, mFrame->statement, order});
   }
   void Forget(Object* object) {
     std::vector<Temporary>& all = mFrame->temporaries;
@@ -249,7 +252,7 @@ class Evaluator {
     for (const Slot& own : mFrame->own) release(own.object);
     std::vector<Temporary> left = std::exchange(mFrame->temporaries, {});
     std::stable_sort(left.begin(), left.end(), [](const Temporary& a, const Temporary& b) {
-      return a.statement != b.statement ? a.statement < b.statement : a.isLate < b.isLate;
+      return a.statement != b.statement ? a.statement < b.statement : a.order < b.order;
     });
     for (const Temporary& temporary : left) release(temporary.object);
     if (raised) Release(std::exchange(mFrame->result.object, nullptr));
@@ -286,6 +289,22 @@ class Evaluator {
 
   // Expressions.
 
+  // Objects that an exception has left behind go in the order in which the compiler met them: those
+  // of the operands come before that of the whole. But a reference or the field of a variable is
+  // read by whoever uses it.
+  int Order(const Expression& e) { return mOrder[&e]; }
+
+  void SetOrder(const Expression& e) {
+    for (const ExpressionRef& part : e.parts) SetOrder(*part);
+    mOrder[&e] = mNextOrder++;
+    for (const ExpressionRef& part : e.parts) {
+      const bool isReadLate =
+          part->kind == Expression::kVariable ||
+          (part->kind == Expression::kField && part->parts[0]->kind == Expression::kVariable);
+      if (isReadLate) mOrder[part.get()] = mNextOrder++;
+    }
+  }
+
   std::int32_t Number(const Expression& e) { return Evaluate(e).Read().number; }
 
   Operand OfNumber(std::int64_t number) {
@@ -300,12 +319,12 @@ class Evaluator {
     return operand;
   }
   // A value that was read somewhere, at its turn.
-  Operand Copy(const Slot& slot, Type type) {
+  Operand Copy(const Slot& slot, Type type, int order) {
     Operand operand;
     operand.value = slot;
     if (type != Type::kNode) operand.value.object = nullptr;
     Lock(operand.value.object);
-    Have(operand.value.object);
+    Have(operand.value.object, order);
     return operand;
   }
 
@@ -334,7 +353,7 @@ class Evaluator {
     const bool isVariable = owner.kind == Expression::kVariable;
     Object* const object = isVariable ? Place(owner.place).object : Evaluate(owner).value.object;
     if (!object) throw Raised{Failure::kNilObject};
-    const Operand value = Copy(object->fields, e.type);
+    const Operand value = Copy(object->fields, e.type, Order(e));
     if (!isVariable) Drop(object);
     return value;
   }
@@ -360,7 +379,7 @@ class Evaluator {
     } else {
       call();
     }
-    Have(result.value.object);
+    Have(result.value.object, Order(e));
     for (const Operand& operand : operands) {
       if (!operand.variable) Drop(operand.value.object);
     }
@@ -381,19 +400,19 @@ class Evaluator {
     mObjects.push_back({e.nodeClass});
     Object* const object = &mObjects.back();
     made.value.object = object;
-    Have(object);
+    Have(object, Order(e));
     object->fields.number = Number(*e.parts[0]);
     if (e.nodeClass == NodeClass::kNode) object->fields.text = "n";
     return made;
   }
 
-  Operand PopNode() {
+  Operand PopNode(int order) {
     std::vector<Slot>& elements = ExistingArray(Type::kNode).elements;
     if (elements.empty()) throw Raised{Failure::kOutOfBounds};
     Operand popped;
     popped.value = elements.back();
     elements.pop_back();
-    Have(popped.value.object);
+    Have(popped.value.object, order);
     return popped;
   }
 
@@ -406,7 +425,7 @@ class Evaluator {
       case Expression::kLiteral:
         return OfText(e.text);
       case Expression::kVariable: {
-        if (Declared(e.place).isByRef) return Copy(Place(e.place), e.type);
+        if (Declared(e.place).isByRef) return Copy(Place(e.place), e.type, Order(e));
         Operand operand;
         operand.variable = &Place(e.place);
         return operand;
@@ -421,7 +440,7 @@ class Evaluator {
       case Expression::kLength:
         return OfNumber(static_cast<int>(Evaluate(part(0)).Read().text.size()));
       case Expression::kElement:
-        return Copy(Element(e.elementType, Number(part(0))), e.type);
+        return Copy(Element(e.elementType, Number(part(0))), e.type, Order(e));
       case Expression::kField:
         return ReadField(e);
       case Expression::kCall:
@@ -440,13 +459,13 @@ class Evaluator {
       case Expression::kNil:
         return {};
       case Expression::kPop:
-        return PopNode();
+        return PopNode(Order(e));
       case Expression::kCast: {
         const Slot& cast = Place(part(0).place);
         if (cast.object && !IsOfClass(cast.object, e.nodeClass)) {
           throw Raised{Failure::kIllegalCast};
         }
-        return Copy(cast, Type::kNode);
+        return Copy(cast, Type::kNode, Order(e));
       }
       default:
         return OfNumber(Test(e));
@@ -466,18 +485,16 @@ class Evaluator {
       default:
         break;
     }
+    if (e.parts[0]->type == Type::kNode) {
+      const bool isSame = Place(e.parts[0]->place).object == Place(e.parts[1]->place).object;
+      return Holds(e.text, !isSame);
+    }
     const bool isRightFirst = e.parts[0]->type == Type::kNumber && e.text[0] == '>';
     Operand a = Evaluate(*e.parts[isRightFirst]);
     Operand b = Evaluate(*e.parts[!isRightFirst]);
     if (isRightFirst) std::swap(a, b);
-    switch (e.parts[0]->type) {
-      case Type::kNumber:
-        return Holds(e.text, std::int64_t{a.Read().number} - b.Read().number);
-      case Type::kText:
-        return Holds(e.text, a.Read().text != b.Read().text);
-      default:
-        return Holds(e.text, a.Read().object != b.Read().object);
-    }
+    if (e.parts[0]->type == Type::kText) return Holds(e.text, a.Read().text != b.Read().text);
+    return Holds(e.text, std::int64_t{a.Read().number} - b.Read().number);
   }
 
   // Whether the program may run while this is computed. Then the object of an assignment to a field
@@ -495,7 +512,10 @@ class Evaluator {
   bool Execute(const std::vector<Statement>& statements) {
     for (const Statement& statement : statements) {
       Step();
-      mStatement = ++mStatementCount;
+      mFrame->statement = ++mStatementCount;
+      for (const ExpressionRef& part : statement.parts) {
+        if (!mOrder.contains(part.get())) SetOrder(*part);
+      }
       if (Execute(statement)) return true;
     }
     return false;
@@ -509,7 +529,7 @@ class Evaluator {
         !IsSelf(s.place) && (MayRun(*s.parts[0]) || (isByRef && s.parts[0]->type == Type::kNode));
     if (isKept) {
       Lock(owner);
-      Have(owner, true);
+      Have(owner, kLast);
     }
     Operand value = Evaluate(*s.parts[0]);
     Store(s.parts[0]->type, owner->fields, value);
@@ -537,7 +557,7 @@ class Evaluator {
 
   bool ForEach(const Statement& s) {
     for (std::size_t i = 0; i < ExistingArray(s.elementType).elements.size(); i++) {
-      Operand element = Copy(ExistingArray(s.elementType).elements[i], s.elementType);
+      Operand element = Copy(ExistingArray(s.elementType).elements[i], s.elementType, 0);
       Store(s.elementType, Place(s.place), element);
       if (Execute(s.first)) return true;
       Step();
@@ -623,8 +643,9 @@ class Evaluator {
   Array mArrays[4];
   std::deque<Object> mObjects;  // also those that nobody has any more
   Frame* mFrame = nullptr;
-  std::int64_t mStatement = 0;
   std::int64_t mStatementCount = 0;
+  std::unordered_map<const Expression*, int> mOrder;
+  int mNextOrder = 1;
   int mSteps = 0;
 };
 
