@@ -32,6 +32,9 @@ function(kesk_folder name)
 endfunction()
 
 # kesk_test(<name> SOURCES <file>... [NEEDS <target>...] [LOADS <plug-in>...])
+# Checked builds run with the same settings on every machine. They don't search for leaks: an emulator
+# can't, and things that live as long as the process would be found. What scripts leave behind is
+# counted by the host. Freed memory kept back for checks must leave enough addresses.
 function(kesk_test name)
   cmake_parse_arguments(ARG "" "" "SOURCES;NEEDS;LOADS" ${ARGN})
   add_executable(${name} ${ARG_SOURCES})
@@ -41,7 +44,8 @@ function(kesk_test name)
     add_dependencies(${name} ${ARG_LOADS})
   endif()
   add_test(NAME ${name} COMMAND ${name})
-  set_tests_properties(${name} PROPERTIES TIMEOUT 600)
+  set_tests_properties(${name} PROPERTIES TIMEOUT 600
+    ENVIRONMENT ASAN_OPTIONS=detect_leaks=0:quarantine_size_mb=32)
 endfunction()
 
 # kesk_plugin(<name> STANDS_ON <target>... [EXPORTS <file>])

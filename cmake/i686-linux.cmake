@@ -5,11 +5,9 @@ set(CMAKE_C_COMPILER i686-linux-gnu-gcc)
 set(CMAKE_CXX_COMPILER i686-linux-gnu-g++)
 set(CMAKE_LIBRARY_ARCHITECTURE i386-linux-gnu)
 
-# Some kernels don't run 32-bit programs; an emulator does it there. Its threads can't be stopped
-# the way that the search for leaks needs, and freed memory kept back for checks leaves too few
-# addresses.
+# Some kernels don't run 32-bit programs; an emulator does it there.
 execute_process(COMMAND /lib/ld-linux.so.2 --version RESULT_VARIABLE cannotRun
   OUTPUT_QUIET ERROR_QUIET)
 if(cannotRun)
-  set(CMAKE_CROSSCOMPILING_EMULATOR /usr/bin/env ASAN_OPTIONS=detect_leaks=0:quarantine_size_mb=32 qemu-i386)
+  set(CMAKE_CROSSCOMPILING_EMULATOR qemu-i386)
 endif()

@@ -50,6 +50,9 @@ TEST(FreeStackTest, AThreadCanUseWhatIsReported) {
 
 // The limit counts from the start of a program, so a fresh one runs the first test without any.
 TEST(FreeStackTest, AStackWithoutLimitIsReportedToo) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "without a limit, libraries lie where the checks keep their notes";
+#endif
   const pid_t child = fork();
   if (child == 0) {
     const rlimit limit{RLIM_INFINITY, RLIM_INFINITY};

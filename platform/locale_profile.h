@@ -1,10 +1,23 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "platform/text_order.h"
 
 namespace platform {
+
+// What the characters of a code page are. Where a byte is a lead byte, it forms one character with
+// the byte behind it; such characters have no case and aren't blank.
+struct CodePage {
+  bool isDoubleByte = false;  // whether there are lead bytes
+  std::array<bool, 256> isLeadByte{};
+  std::array<std::uint8_t, 256> upperCase{};
+  std::array<std::uint8_t, 256> lowerCase{};
+  std::array<bool, 256> isBlank{};
+};
+
+extern const CodePage kWesternCodePage;  // 1252
 
 enum class DateOrder : std::uint8_t { kMonthDayYear = 0, kDayMonthYear = 1, kYearMonthDay = 2 };
 
@@ -20,6 +33,8 @@ struct LocaleProfile {
   // Must outlive its use. String indexes are stored in this order: files that were filled under
   // another one need their indexes rebuilt.
   const TextOrder* textOrder = &kWesternOrder;
+  // Must outlive its use, too.
+  const CodePage* codePage = &kWesternCodePage;
 };
 
 // English until a host sets another one.

@@ -72,6 +72,10 @@ std::string FormatGeneralUpper(double value, int precision) {
   return text;
 }
 
+std::string FormatScientific(double value, int precision) {
+  return Format(value, std::chars_format::scientific, precision);
+}
+
 std::string FormatFixed(double value, int decimals) {
   return Format(value, std::chars_format::fixed, decimals);
 }

@@ -12,6 +12,9 @@ namespace platform {
 std::string FormatGeneral(double value, int precision = 6);
 std::string FormatGeneralUpper(double value, int precision = 6);
 
+// As printf's "%.<precision>e".
+std::string FormatScientific(double value, int precision = 6);
+
 // As printf's "%.<decimals>f": up to 309 digits before the point.
 std::string FormatFixed(double value, int decimals = 6);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string_view>
+#include <type_traits>
 
 #include "platform/locale_profile.h"
 
@@ -138,14 +139,20 @@ int Sign(int difference) {
   return (difference > 0) - (difference < 0);
 }
 
-}  // namespace
+struct CaseCounts {
+  std::uint8_t operator()(char c) const { return Index(c); }
+};
+struct CaseIgnored {
+  const CodePage& codePage;
+  std::uint8_t operator()(char c) const { return codePage.upperCase[Index(c)]; }
+};
 
-constinit const TextOrder kWesternOrder = MakeWesternOrder();
-
-int CompareText(const char* a, std::uint32_t aLength, const char* b, std::uint32_t bLength) {
+// `fold` gives what a byte counts as.
+template <class Fold>
+int Compare(const char* a, std::uint32_t aLength, const char* b, std::uint32_t bLength, Fold fold) {
   const std::uint32_t shorter = std::min(aLength, bLength);
   std::uint32_t same = 0;
-  while (same < shorter && a[same] == b[same]) same++;
+  while (same < shorter && fold(a[same]) == fold(b[same])) same++;
   if (same == shorter) return (aLength > bLength) - (aLength < bLength);
 
   const TextOrder& order = *GetLocaleProfile().textOrder;
@@ -161,17 +168,32 @@ int CompareText(const char* a, std::uint32_t aLength, const char* b, std::uint32
     const LetterOrder& aLetter = aLetters.Letter();
     const LetterOrder& bLetter = bLetters.Letter();
     if (byAccent == 0) byAccent = Sign(aLetter.accent - bLetter.accent);
-    if (byCase == 0) byCase = Sign(aLetter.letterCase - bLetter.letterCase);
+    if constexpr (std::is_same_v<Fold, CaseCounts>) {
+      if (byCase == 0) byCase = Sign(aLetter.letterCase - bLetter.letterCase);
+    }
   }
   if (byAccent != 0) return byAccent;
   if (byCase != 0) return byCase;
 
   // Only bytes left out so far can differ, or bytes that the order doesn't tell apart. A text
   // without a hyphen comes before the one with it.
-  const std::uint8_t aByte = Index(a[same]);
-  const std::uint8_t bByte = Index(b[same]);
+  const std::uint8_t aByte = fold(a[same]);
+  const std::uint8_t bByte = fold(b[same]);
   const int byIgnored = (order[aByte].base == 0) - (order[bByte].base == 0);
   return byIgnored != 0 ? byIgnored : Sign(aByte - bByte);
+}
+
+}  // namespace
+
+constinit const TextOrder kWesternOrder = MakeWesternOrder();
+
+int CompareText(const char* a, std::uint32_t aLength, const char* b, std::uint32_t bLength) {
+  return Compare(a, aLength, b, bLength, CaseCounts());
+}
+
+int CompareTextIgnoringCase(const char* a, std::uint32_t aLength, const char* b,
+                            std::uint32_t bLength) {
+  return Compare(a, aLength, b, bLength, CaseIgnored{*GetLocaleProfile().codePage});
 }
 
 bool HasSameBaseLetters(const char* text, std::uint32_t textLength, const char* prefix,

@@ -27,6 +27,10 @@ extern const TextOrder kWesternOrder;
 // each of its own beginnings. Bytes may be 0.
 int CompareText(const char* a, std::uint32_t aLength, const char* b, std::uint32_t bLength);
 
+// The same order, in which texts that differ in nothing but the case of letters are equal.
+int CompareTextIgnoringCase(const char* a, std::uint32_t aLength, const char* b,
+                            std::uint32_t bLength);
+
 // Whether the text begins with the prefix when accents and case are ignored.
 //
 // The texts that do so lie side by side in the order of CompareText, though among them those that

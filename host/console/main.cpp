@@ -1,4 +1,4 @@
-// kesk: a database at the terminal.
+// kesk: databases and scripts at the terminal.
 
 #include <unistd.h>
 
@@ -12,12 +12,16 @@
 #include <vector>
 
 #include "host/console/database.h"
+#include "host/console/script.h"
 #include "host/console/statement_reader.h"
 
 namespace {
 
 constexpr const char* kUsage =
-    "Usage: kesk [--echo] <database> [SQL]\n"
+    "Usage: kesk <script>.bas\n"
+    "       kesk [--echo] <database> [SQL]\n"
+    "\n"
+    "Compiles the script and runs it.\n"
     "\n"
     "Opens the database, or makes a new one, and runs SQL statements: those given here, or those\n"
     "from standard input, which can be a terminal. They are separated by semicolons.\n"
@@ -105,6 +109,8 @@ int main(int count, char** arguments) {
     return isAsked ? 0 : 2;
   }
   try {
+    if (words.size() == 1 && words[0].ends_with(".bas"))
+      return console::RunScript(words[0]) ? 0 : 1;
     Run(words[0], words.size() == 2 ? std::optional(words[1]) : std::nullopt, echo);
   } catch (const std::exception& error) {
     std::fflush(stdout);

@@ -1,0 +1,115 @@
+// Calls, and how exceptions come back from them.
+#include "code/ia32_code_generator.h"
+#include "code/ia32_glue.h"
+#include "runtime/program_support.h"
+#include "script_base/call_site.h"
+#include "script_base/program_layout.h"
+
+void IA32CodeGenerator::PushArgument(const IROperand& argument) {
+  const TypeKind kind = argument.GetType().kind;
+  mFunction.busy = 0;
+  if (kind == TypeKind::kDouble) {
+    const Register value = Load(argument);
+    EmitSubRMImm(kEsp, 8);
+    EmitMovsdRMReg(Place::At(kEsp), value);
+  } else if (kind == TypeKind::kString && argument.IsConstant()) {
+    EmitPushAddress({RelocationKind::kConstant, Callee::kProgram, argument.GetValue().GetText()});
+  } else if (argument.IsConstant()) {
+    EmitPushImm(kind == TypeKind::kSingle ? static_cast<std::int32_t>(argument.GetValue().GetBits())
+                                          : WordOf(argument));
+  } else if (kind == TypeKind::kSingle) {
+    EmitPushRM(Home(*argument.GetSymbol()));
+  } else {
+    EmitPushRM(Read(argument));
+  }
+}
+
+void IA32CodeGenerator::TranslateCall(const IRInstruction& instruction) {
+  const auto& [opcode, a, b, c, line] = instruction;
+  if (opcode == IROpcode::Intrn && TranslateInPlace(instruction)) return;
+
+  std::int32_t size = 0;
+  for (auto argument = mFunction.arguments.rbegin(); argument != mFunction.arguments.rend();
+       argument++) {
+    PushArgument(**argument);
+    size += SizeOfType((*argument)->GetType());
+  }
+  mFunction.arguments.clear();
+  mFunction.busy = 0;
+
+  if (opcode == IROpcode::Intrn) {
+    VacateForCall();
+    EmitCallRel({RelocationKind::kCall, Callee::kLibrary,
+                 RuntimeRoutineTable().Get(a.GetValue().GetInteger())});
+  } else if (opcode == IROpcode::Call) {
+    VacateForCall();
+    EmitCallRel({RelocationKind::kCall, GetCallee(a), a.GetValue().GetText()});
+  } else if (a.IsConstant()) {
+    VacateForCall();
+    EmitCallRel(
+        {RelocationKind::kHostCall, Callee::kProgram, {}, static_cast<std::uint32_t>(WordOf(a))});
+  } else {
+    const Place address = Read(a);
+    VacateForCall();
+    EmitCallRM(address);
+  }
+  if (size > 0) EmitAddRMImm(kEsp, size);
+  EmitCallSiteMarker();
+
+  if (c.IsEmpty()) return;
+  if (IsFloatingKind(c.GetType().kind)) {
+    StoreFromX87(c);
+  } else {
+    Store(kEax, c);
+  }
+}
+
+void IA32CodeGenerator::EmitCallSiteMarker() {
+  mFunction.markers.push_back(Size());
+  mCode.Emit8(0xEB);
+  mCode.Emit8(kMarkerSize - 2);
+  mCode.AppendBytes(std::string_view("\0\0\0\0\0\0\0\0\0\0\0\0", kMarkerJump - kMarkerSignature));
+  EmitJmp();
+}
+
+// Binds the calls since the last Catch to the code that follows. They return to a pad that empties
+// the x87 registers, where a result may lie, and takes esp back to its place in the frame: the
+// arguments of the call are still on the stack. In a program that is being discarded the pad of a
+// clause leads on to the default handler, the last Catch of the function, which has no end label.
+void IA32CodeGenerator::TranslateCatch(const IROperand& slot, const IROperand& end) {
+  const bool isClause = !end.IsEmpty();
+  const bool isNeeded =
+      HasDetours() || !mFunction.markers.empty() || !mFunction.discardJumps.empty();
+  std::uint32_t over = 0;
+  if (isClause) {
+    EmitJumpTo(end);
+  } else if (isNeeded) {
+    over = EmitJmp();
+  }
+  EmitDetours();
+  ForgetAll();
+  if (!isNeeded) return;
+
+  const std::uint32_t pad = Size();
+  for (const std::uint32_t marker : mFunction.markers) {
+    mCode.Write32At(marker + kMarkerSignature, mFunction.isMain ? kBoundInMain : kBoundInFunction);
+    const std::int32_t place = slot.IsEmpty() ? 0 : FrameOffset(*slot.GetSymbol());
+    mCode.Write16At(marker + kMarkerSlot, static_cast<std::uint16_t>(place));
+    PatchJump(marker + kMarkerJump + 1, pad);
+  }
+  mFunction.markers.clear();
+  if (!isClause) {
+    for (const std::uint32_t jump : mFunction.discardJumps) PatchJump(jump, pad);
+    mFunction.discardJumps.clear();
+  }
+
+  EmitEmms();
+  EmitLeaRegRM(kEsp, Place::At(kEbp, 0));
+  mFunction.stackPositions.push_back(Size() - 4);
+  if (isClause) {
+    EmitCmpRMImm(Place::Absolute(RelocationKind::kData, kIsDiscardedName, Callee::kLibrary), 0);
+    mFunction.discardJumps.push_back(EmitJcc(Condition::kNotEqual));
+  } else {
+    PatchJumpToHere(over);
+  }
+}

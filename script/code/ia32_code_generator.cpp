@@ -1,0 +1,301 @@
+#include "code/ia32_code_generator.h"
+
+#include "code/ia32_glue.h"
+#include "runtime/program_support.h"
+
+namespace {
+
+// Above this size a frame counts when the stack is tested.
+constexpr std::int32_t kLargeFrame = 4096;
+// Frames up to this size are cleared without a loop.
+constexpr std::int32_t kSmallFrame = 64;
+
+}  // namespace
+
+std::unique_ptr<CodeUnit> IA32CodeGenerator::Generate(const IRCode& program,
+                                                      const SimpleVector<SmartRef<Scope>>& scopes) {
+  mUnit = std::make_unique<CodeUnit>(Target::kIA32);
+  mProgram = &program;
+  mScopes = &scopes;
+  mUses = std::make_unique<VariableUses>(program);
+  for (const auto& [symbol, use] : *mUses) {
+    if (symbol->GetStorageClass() == ScopeKind::kGlobal) {
+      mUnit->dataSizes.Add(symbol->GetLinkName(), SizeOfType(symbol->GetType()));
+    }
+  }
+
+  BeginFunction(kMainFunctionName);
+  mFunction.isMain = true;
+  for (mNext = 0; mNext < program.Count();) {
+    const IRInstruction& instruction = program[mNext++];
+    mFunction.busy = 0;
+    Translate(instruction);
+  }
+  AddIA32Glue(*mUnit);
+  return std::move(mUnit);
+}
+
+void IA32CodeGenerator::BeginFunction(const ScriptString& name) {
+  mCode = RelocatableCode(ByteOrder::kLittleEndian, name);
+  mFunction = {};
+}
+
+// The frame goes around the body once it is known which registers the body uses.
+void IA32CodeGenerator::EndFunction() {
+  EmitResult();
+  if (HasDetours()) {
+    const std::uint32_t over = EmitJmp();
+    EmitDetours();
+    PatchJumpToHere(over);
+  }
+  PatchJumps();
+  Check(mFunction.arguments.empty() && mFunction.discardJumps.empty(), "CGIA32");
+
+  const RelocatableCode body =
+      std::exchange(mCode, RelocatableCode(ByteOrder::kLittleEndian, mCode.GetName()));
+  EmitFrame(body);
+  mUnit->functions.Append(std::move(mCode));
+}
+
+void IA32CodeGenerator::PatchJumps() {
+  for (const Jump& jump : mFunction.jumps) {
+    const auto label = mFunction.labels.find(jump.label);
+    if (Check(label != mFunction.labels.end(), "CGIA32")) PatchJump(jump.field, label->second);
+  }
+}
+
+void IA32CodeGenerator::EmitFrame(const RelocatableCode& body) {
+  const std::int32_t size = mFunction.scope ? mFunction.scope->GetSize() : 0;
+  std::vector<Register> saved;
+  for (const Register which : {kEbx, kEsi, kEdi}) {
+    if (mFunction.used & Only(which)) saved.push_back(which);
+  }
+
+  EmitPushReg(kEbp);
+  EmitMovRegRM(kEbp, kEsp);
+  const bool hasTest = !mFunction.isMain && !mFunction.isGenerated;
+  const std::uint32_t detour = hasTest ? EmitStackTest(size) : 0;
+  const std::uint32_t start = Size();
+  ClearFrame(size);
+  for (const Register which : saved) EmitPushReg(which);
+  CopyParameters();
+
+  const std::uint32_t bodyStart = Size();
+  mCode.Append(body);
+  const auto stackPosition = -(size + 4 * static_cast<std::int32_t>(saved.size()));
+  for (const std::uint32_t field : mFunction.stackPositions) {
+    mCode.Write32At(bodyStart + field, static_cast<std::uint32_t>(stackPosition));
+  }
+
+  for (auto which = saved.rbegin(); which != saved.rend(); which++) EmitPopReg(*which);
+  if (size > 0) EmitAddRMImm(kEsp, size);
+  EmitPopReg(kEbp);
+  EmitRet();
+  if (hasTest) EmitStackDetour(detour, start, size);
+}
+
+void IA32CodeGenerator::ClearFrame(std::int32_t size) {
+  if (size == 0) return;
+  EmitXorRegRM(kEax, kEax);
+  if (size <= kSmallFrame) {
+    for (std::int32_t i = 0; i < size; i += 4) EmitPushReg(kEax);
+    return;
+  }
+  EmitMovRegImm(kEcx, size / 4);
+  const std::uint32_t loop = Size();
+  EmitPushReg(kEax);
+  EmitSubRMImm(kEcx, 1);
+  PatchJump(EmitJcc(Condition::kNotEqual), loop);
+}
+
+void IA32CodeGenerator::CopyParameters() {
+  std::int32_t argument = 8;
+  for (auto place = mFunction.parameters.rbegin(); place != mFunction.parameters.rend(); place++) {
+    const IROperand& parameter = **place;
+    const Place home = Home(*parameter.GetSymbol());
+    EmitMovRegRM(kEax, Place::At(kEbp, argument));
+    EmitMovRMReg(home, kEax);
+    const std::int32_t size = SizeOfType(parameter.GetType());
+    if (size == 8) {
+      EmitMovRegRM(kEax, Place::At(kEbp, argument + 4));
+      EmitMovRMReg(home.Plus(4), kEax);
+    }
+    argument += size;
+  }
+}
+
+// A frame that spans pages could reach beyond the reserve before the next function notices.
+std::uint32_t IA32CodeGenerator::EmitStackTest(std::int32_t frameSize) {
+  const Place limit = Place::Absolute(RelocationKind::kData, kStackLimitName, Callee::kLibrary);
+  if (frameSize > kLargeFrame) {
+    EmitLeaRegRM(kEax, Place::At(kEsp, -frameSize));
+    EmitCmpRegRM(kEax, limit);
+  } else {
+    EmitCmpRegRM(kEsp, limit);
+  }
+  return EmitJcc(Condition::kBelow);
+}
+
+// The library decides whether the body begins after all; otherwise the function returns 0.
+void IA32CodeGenerator::EmitStackDetour(std::uint32_t jump, std::uint32_t body,
+                                        std::int32_t frameSize) {
+  PatchJumpToHere(jump);
+  EmitPushImm(frameSize > kLargeFrame ? frameSize : 0);
+  EmitCallRel({RelocationKind::kCall, Callee::kLibrary, kStackLimitReachedName});
+  EmitAddRMImm(kEsp, 4);
+  EmitCallSiteMarker();
+  EmitCmpRMImm(kEax, 0);
+  PatchJump(EmitJcc(Condition::kNotEqual), body);
+  if (mFunction.result && IsFloatingKind(mFunction.result->GetType().kind)) EmitFldz();
+  EmitPopReg(kEbp);
+  EmitRet();
+}
+
+// An exception during the clean-up may have diverted the return to a clause of the caller, where
+// nobody takes the result: then its reference is given back. Such a return leads to a jump, E9.
+void IA32CodeGenerator::EmitResult() {
+  if (!mFunction.result) return;
+  const IROperand& result = *mFunction.result;
+  const TypeKind kind = result.GetType().kind;
+  if (IsFloatingKind(kind)) {
+    if (kind == TypeKind::kSingle && !result.IsConstant()) {
+      EmitFldSingle(Home(*result.GetSymbol()));
+    } else {
+      EmitFldDouble(result.IsConstant() ? Read(result) : Home(*result.GetSymbol()));
+    }
+    return;
+  }
+  LoadCopyInto(kEax, result);
+  if ((kind != TypeKind::kString && kind != TypeKind::kObject) || result.IsConstant()) return;
+  EmitMovRegRM(kEcx, Place::At(kEbp, 4));
+  EmitCmpRM8Imm8(Place::At(kEcx), 0xE9);
+  const std::uint32_t isTaken = EmitJcc(Condition::kNotEqual);
+  EmitPushReg(kEax);
+  EmitCallRel({RelocationKind::kCall, Callee::kLibrary,
+               kind == TypeKind::kString ? "RuntimeUnlockString" : "RuntimeUnlockObject"});
+  EmitAddRMImm(kEsp, 4);
+  EmitCallSiteMarker();
+  EmitXorRegRM(kEax, kEax);
+  PatchJumpToHere(isTaken);
+}
+
+void IA32CodeGenerator::Translate(const IRInstruction& instruction) {
+  const auto& [opcode, a, b, c, line] = instruction;
+  switch (opcode) {
+    case IROpcode::NoOp:
+      return EmitNop();
+    case IROpcode::Debug:
+      return;
+    case IROpcode::Store:
+      return Store(Load(a), c);
+    case IROpcode::Ref:
+      return TranslateRef(a, c);
+    case IROpcode::PeekI:
+    case IROpcode::PeekB:
+    case IROpcode::PeekF:
+    case IROpcode::PeekD:
+    case IROpcode::PeekS:
+    case IROpcode::PeekO:
+      return TranslatePeek(instruction);
+    case IROpcode::PokeI:
+    case IROpcode::PokeB:
+    case IROpcode::PokeF:
+    case IROpcode::PokeD:
+    case IROpcode::PokeS:
+    case IROpcode::PokeO:
+      return TranslatePoke(instruction);
+    case IROpcode::AddI:
+    case IROpcode::SubI:
+    case IROpcode::MulI:
+      return TranslateIntegerArithmetic(instruction);
+    case IROpcode::AddD:
+    case IROpcode::SubD:
+    case IROpcode::MulD:
+    case IROpcode::DivD:
+      return TranslateDoubleArithmetic(instruction);
+    case IROpcode::DivI:
+    case IROpcode::Mod:
+      return TranslateDivision(instruction);
+    case IROpcode::NegI:
+    case IROpcode::NegD:
+      return TranslateNegation(instruction);
+    case IROpcode::EQi:
+    case IROpcode::NEi:
+    case IROpcode::LTi:
+    case IROpcode::LEi:
+      return TranslateIntegerComparison(instruction);
+    case IROpcode::EQd:
+    case IROpcode::NEd:
+    case IROpcode::LTd:
+    case IROpcode::LEd:
+      return TranslateDoubleComparison(instruction);
+    case IROpcode::ItoD:
+    case IROpcode::DtoI:
+      return TranslateConversion(instruction);
+    case IROpcode::Label:
+      return TranslateLabel(instruction);
+    case IROpcode::Jump:
+      return EmitJumpTo(c);
+    case IROpcode::IfEQi:
+    case IROpcode::IfNEi:
+    case IROpcode::IfLTi:
+    case IROpcode::IfLEi:
+      return TranslateIntegerBranch(instruction, c, true);
+    case IROpcode::IfEQd:
+    case IROpcode::IfNEd:
+    case IROpcode::IfLTd:
+    case IROpcode::IfLEd:
+      return TranslateDoubleBranch(instruction, c, true);
+    case IROpcode::PutP:
+      return mFunction.arguments.push_back(&a);
+    case IROpcode::GetP:
+      if (Check(!c.IsConstant(), "CGIA32")) mFunction.parameters.push_back(&c);
+      return;
+    case IROpcode::Intrn:
+    case IROpcode::Call:
+    case IROpcode::CallInd:
+      return TranslateCall(instruction);
+    case IROpcode::FuncAddr: {
+      const Register address = Allocate(kGeneral);
+      EmitMovRegAddress(address, {RelocationKind::kAddress, GetCallee(a), a.GetValue().GetText()});
+      return Store(address, c);
+    }
+    case IROpcode::Symbl:
+      mFunction.scope = mScopes->Get(a.GetValue().GetInteger()).Get();
+      return;
+    case IROpcode::SetMe:
+      ForgetShared();
+      mFunction.self = &a;
+      if (b.IsConstant()) mFunction.selfOffset = b.GetValue().GetInteger();
+      return;
+    case IROpcode::Rval:
+      mFunction.result = &a;
+      return;
+    case IROpcode::Catch:
+      return TranslateCatch(a, c);
+    case IROpcode::Retrn:
+    case IROpcode::Stop:
+      return EndFunction();
+  }
+  Check(false, "CGIA32");
+}
+
+void IA32CodeGenerator::TranslateLabel(const IRInstruction& instruction) {
+  const IROperand& label = instruction.a;
+  if (label.GetType().Is(TypeKind::kString)) {
+    BeginFunction(label.GetValue().GetText());
+    mFunction.isGenerated = WordOf(instruction.b) != 0;
+  } else {
+    // Control may come from anywhere.
+    ForgetAll();
+    mFunction.labels.emplace(label.GetValue().GetInteger(), Size());
+  }
+}
+
+void IA32CodeGenerator::EmitJumpTo(const IROperand& label) {
+  mFunction.jumps.push_back({EmitJmp(), label.GetValue().GetInteger()});
+}
+
+void IA32CodeGenerator::EmitJumpTo(const IROperand& label, Condition condition) {
+  mFunction.jumps.push_back({EmitJcc(condition), label.GetValue().GetInteger()});
+}

@@ -1,0 +1,175 @@
+// The back end for IA-32. It goes through the intermediate code once and writes the machine code
+// of each instruction.
+//
+// Every variable has a home in memory: global ones in the program's data, those of functions in
+// the frame, fields in the object that SetMe named. A result goes to its home at once, and the
+// register that it came from stands for it until something may have changed it. Only transient
+// variables stay out of memory, as long as there are registers.
+//
+// A function's frame, seen from ebp:
+//   +8   the arguments, the first one first
+//   +4   the return address
+//    0   the caller's ebp
+//   -4   the exception slot, then the other variables of its scope, all 0 at entry
+//        below them the saved ebx, esi and edi, as far as the function uses them
+// The caller removes the arguments. Results travel in eax, those of type Single and Double in
+// ST(0).
+//
+// Behind every call, and the instruction that removes its arguments, stands a marker, through which
+// a raised exception finds the clause that takes it; see script_base/call_site.h.
+#pragma once
+
+#include <array>
+#include <unordered_map>
+#include <vector>
+
+#include "code/code_generator.h"
+#include "code/ia32_assembler.h"
+#include "code/variable_uses.h"
+
+// What a constant is as a word; 0 for those that aren't one, such as nil.
+std::int32_t WordOf(const IROperand& constant);
+
+class IA32CodeGenerator : public CodeGenerator, private Assembler {
+ public:
+  std::unique_ptr<CodeUnit> Generate(const IRCode& program,
+                                     const SimpleVector<SmartRef<Scope>>& scopes) override;
+
+ private:
+  // A set of registers, a bit for each.
+  using Registers = std::uint32_t;
+  static constexpr Registers Only(Register which) { return 1u << which; }
+  static constexpr Registers kGeneral = 0xCF;     // without esp and ebp
+  static constexpr Registers kWithLowByte = 0xF;  // eax, ecx, edx, ebx
+  static constexpr Registers kSaved = 0xC8;       // ebx, esi, edi: a call leaves them alone
+  static constexpr Registers kDouble = 0xFF00;
+  static constexpr int kRegisterCount = 16;
+
+  struct RegisterContents {
+    std::vector<const Symbol*> variables;  // whose current value it has
+    std::int32_t lastUse = 0;
+  };
+
+  // Calls a routine for what rarely happens. It stands apart, so that the usual way doesn't jump,
+  // and leaves all general registers as they are.
+  struct Detour {
+    std::vector<std::uint32_t> jumps;  // that lead to it
+    ScriptString routine;
+    Register argument = kNoRegister;
+    std::uint32_t resumption = 0;
+    Register divisor = kNoRegister;  // of a division
+  };
+
+  struct Jump {
+    std::uint32_t field;
+    std::int32_t label;
+  };
+
+  // What is known of the function that is being written.
+  struct Function {
+    bool isMain = false;
+    bool isGenerated = false;  // by the compiler, not written in the script
+    const Scope* scope = nullptr;
+    std::vector<const IROperand*> parameters;  // the last one first
+    std::vector<const IROperand*> arguments;   // of the coming call
+    const IROperand* result = nullptr;
+    const IROperand* self = nullptr;  // the object whose fields are named
+    std::int32_t selfOffset = 0;      // where they start in it
+
+    std::unordered_map<std::int32_t, std::uint32_t> labels;
+    std::vector<Jump> jumps;
+    std::vector<Detour> detours;
+    std::vector<std::uint32_t> boundsJumps;     // taken when an index lies outside its array
+    std::vector<std::uint32_t> markers;         // that no clause has yet
+    std::vector<std::uint32_t> discardJumps;    // from clauses to the default handler
+    std::vector<std::uint32_t> stackPositions;  // fields that get the place of esp in the frame
+
+    std::array<RegisterContents, kRegisterCount> registers;
+    Registers used = 0;  // written anywhere in it
+    Registers busy = 0;  // in the current instruction
+    std::int32_t uses = 0;
+  };
+
+  // ia32_code_generator.cpp: functions, labels and the choice by opcode.
+  void BeginFunction(const ScriptString& name);
+  void EndFunction();
+  void PatchJumps();
+  void EmitFrame(const RelocatableCode& body);
+  void ClearFrame(std::int32_t size);
+  void CopyParameters();
+  // The test of the stack at entry, and what follows where there isn't enough.
+  std::uint32_t EmitStackTest(std::int32_t frameSize);
+  void EmitStackDetour(std::uint32_t jump, std::uint32_t body, std::int32_t frameSize);
+  void EmitResult();
+  void Translate(const IRInstruction& instruction);
+  void TranslateLabel(const IRInstruction& instruction);
+  void EmitJumpTo(const IROperand& label);
+  void EmitJumpTo(const IROperand& label, Condition condition);
+
+  // ia32_registers.cpp: where values are.
+  Register Allocate(Registers choice);
+  Register Find(const IROperand& operand, Registers choice);
+  void CountRead(const IROperand& operand);
+  // A register with the operand's value, to be read only.
+  Register Load(const IROperand& operand, Registers choice);
+  Register Load(const IROperand& operand);
+  // A register with the value that can be changed.
+  Register LoadCopy(const IROperand& operand);
+  void LoadCopyInto(Register target, const IROperand& operand);
+  // Where an instruction can read the operand: its register, or else its place in memory.
+  Place Read(const IROperand& operand);
+  Place Home(const Symbol& variable);
+  void Move(Register target, const Place& source);
+  // The register's value is the variable's from now on.
+  void Store(Register source, const IROperand& variable);
+  void StoreFromX87(const IROperand& variable);
+  void Forget(const Symbol& variable);
+  // Makes the register free. What only it knows goes to memory.
+  void Vacate(Register which);
+  void VacateDoubles();
+  void VacateForCall();
+  void ForgetShared();
+  void ForgetAll();
+
+  // ia32_values.cpp: moves, memory, arithmetic, comparisons, conversions.
+  void TranslateRef(const IROperand& variable, const IROperand& result);
+  Place PlaceInMemory(const IROperand& address, const IROperand& offset);
+  void TranslatePeek(const IRInstruction& instruction);
+  void TranslatePoke(const IRInstruction& instruction);
+  void TranslateIntegerArithmetic(const IRInstruction& instruction);
+  void TranslateDoubleArithmetic(const IRInstruction& instruction);
+  void TranslateDivision(const IRInstruction& instruction);
+  void TranslateNegation(const IRInstruction& instruction);
+  Condition CompareIntegers(const IRInstruction& instruction);
+  void TranslateIntegerComparison(const IRInstruction& instruction);
+  void TranslateDoubleComparison(const IRInstruction& instruction);
+  void TranslateIntegerBranch(const IRInstruction& instruction, const IROperand& label,
+                              bool isTaken);
+  void TranslateDoubleBranch(const IRInstruction& instruction, const IROperand& label,
+                             bool isTaken);
+  bool JoinWithBranch(const IRInstruction& comparison);
+  void TranslateConversion(const IRInstruction& instruction);
+
+  // ia32_calls.cpp: calls and exceptions.
+  void PushArgument(const IROperand& argument);
+  void TranslateCall(const IRInstruction& instruction);
+  void EmitCallSiteMarker();
+  void TranslateCatch(const IROperand& slot, const IROperand& end);
+
+  // ia32_in_place.cpp: what a routine does in a few instructions, without calling it.
+  bool TranslateInPlace(const IRInstruction& instruction);
+  void TranslateSafePoint();
+  void TranslateElementSearch(const IROperand& result);
+  void TranslateLock(const IROperand& counted, RuntimeRoutine routine);
+  void TranslateUnlock(const IROperand& counted, RuntimeRoutine routine);
+  bool HasDetours() const { return !mFunction.detours.empty() || !mFunction.boundsJumps.empty(); }
+  void EmitDetours();
+  void EmitDetour(const Detour& detour);
+
+  const IRCode* mProgram = nullptr;
+  std::int32_t mNext = 0;  // the instruction after the current one
+  const SimpleVector<SmartRef<Scope>>* mScopes = nullptr;
+  std::unique_ptr<VariableUses> mUses;
+  std::unique_ptr<CodeUnit> mUnit;
+  Function mFunction;
+};

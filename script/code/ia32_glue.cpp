@@ -1,0 +1,74 @@
+#include "code/ia32_glue.h"
+
+#include "code/ia32_assembler.h"
+#include "runtime/program_support.h"
+
+namespace {
+
+Place LibraryWord(const char* name) {
+  return Place::Absolute(RelocationKind::kData, name, Callee::kLibrary);
+}
+
+void SetModes(Assembler& code, const char* modes) {
+  code.EmitFldcw(LibraryWord(modes));
+  code.EmitLdmxcsr(LibraryWord(modes).Plus(4));
+}
+
+// On entry the routine's address lies on the stack, then the return address and the arguments.
+RelocatableCode EnterCpp(const char* name, bool isHost) {
+  Assembler code(name);
+  code.EmitMovRegRM(kEax, Place::At(kEsp));
+  code.EmitMovRMReg(Place::At(kEsp), kEbp);
+  code.EmitMovRegRM(kEbp, kEsp);
+  code.EmitMovRMReg(LibraryWord(kNotedFrameName), kEbp);
+
+  // The arguments' size stands in the instruction behind the call that removes them, 81 C4.
+  code.EmitMovRegRM(kEdx, Place::At(kEbp, 4));
+  code.EmitXorRegRM(kEcx, kEcx);
+  code.EmitCmpRM16Imm16(Place::At(kEdx), 0xC481);
+  const std::uint32_t withoutArguments = code.EmitJcc(Condition::kNotEqual);
+  code.EmitMovRegRM(kEcx, Place::At(kEdx, 2));
+  code.PatchJumpToHere(withoutArguments);
+  code.EmitSubRegRM(kEsp, kEcx);
+  code.EmitAndRMImm(kEsp, -16);
+
+  const std::uint32_t loop = code.Size();
+  code.EmitSubRMImm(kEcx, 4);
+  const std::uint32_t done = code.EmitJcc(Condition::kBelow);
+  code.EmitMovRegRM(kEdx, Place::Indexed(kEbp, kEcx).Plus(8));
+  code.EmitMovRMReg(Place::Indexed(kEsp, kEcx), kEdx);
+  code.PatchJump(code.EmitJmp(), loop);
+  code.PatchJumpToHere(done);
+
+  if (isHost) SetModes(code, kHostModesName);
+  code.EmitCallRM(kEax);
+  if (isHost) SetModes(code, kProgramModesName);
+  code.EmitLeave();
+  code.EmitRet();
+  return std::move(code.Code());
+}
+
+// An ordinary C function (function, argument). What it calls finds the noted frame in ebp, as if
+// the library's caller had called it; 0 when a run begins.
+RelocatableCode Gate() {
+  Assembler code(kGateName);
+  for (const Register saved : {kEbp, kEbx, kEsi, kEdi}) code.EmitPushReg(saved);
+  code.EmitPushRM(LibraryWord(kNotedFrameName));
+  code.EmitMovRegRM(kEax, Place::At(kEsp, 24));
+  code.EmitPushRM(Place::At(kEsp, 28));
+  code.EmitMovRegRM(kEbp, LibraryWord(kNotedFrameName));
+  code.EmitCallRM(kEax);
+  code.EmitPopReg(kEcx);
+  code.EmitPopRM(LibraryWord(kNotedFrameName));
+  for (const Register saved : {kEdi, kEsi, kEbx, kEbp}) code.EmitPopReg(saved);
+  code.EmitRet();
+  return std::move(code.Code());
+}
+
+}  // namespace
+
+void AddIA32Glue(CodeUnit& unit) {
+  unit.functions.Append(EnterCpp(kEnterLibraryName, false));
+  unit.functions.Append(EnterCpp(kEnterHostName, true));
+  unit.functions.Append(Gate());
+}

@@ -1,0 +1,16 @@
+// What lies between generated code and the library, in every program.
+//
+// A call of a library routine goes to a stub, which pushes the routine's address and jumps to
+// kEnterLibraryName, for a function of the host to kEnterHostName. There a standard frame is made
+// and noted, so that a raised exception finds the way up through generated frames only; the
+// arguments are copied to where the stack is aligned; and the routine is called. C++ enters
+// generated code through kGateName; see runtime/program_gate.h.
+#pragma once
+
+#include "code/code_unit.h"
+
+inline constexpr const char* kEnterLibraryName = "%__EnterLibrary";
+inline constexpr const char* kEnterHostName = "%__EnterHost";
+inline constexpr const char* kGateName = "%__Gate";
+
+void AddIA32Glue(CodeUnit& unit);

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <memory>
+
+#include "platform/executable_memory.h"
+#include "runtime/run_context.h"
+
+// A program that can run. It must live until its last run has ended.
+class LinkedProgram {
+ public:
+  struct Image {
+    std::unique_ptr<platform::ExecutableMemory> code;  // the main program comes first
+    std::unique_ptr<std::uint32_t[]> data;             // the global variables
+    std::uint32_t dataSize = 0;                        // in bytes
+    std::unique_ptr<std::uint8_t[]> constants;
+    std::uint32_t gate = 0;  // its offset in the code
+  };
+  explicit LinkedProgram(Image image) : mImage(std::move(image)) {}
+
+  // From the beginning to the end, on the calling thread; with slices it may pause meanwhile. All
+  // global variables are 0 at first. It may be called again from an event handler of the program:
+  // afterwards that run goes on with its own variables.
+  void Run(RuntimeServices& services, TimeSlices* slices = nullptr);
+
+ private:
+  Image mImage;
+};

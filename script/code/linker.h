@@ -1,0 +1,11 @@
+#pragma once
+
+#include <memory>
+
+#include "code/code_unit.h"
+#include "code/linked_program.h"
+
+// Puts a program together in memory. `runtime` has the addresses of all that the library offers;
+// see also runtime/program_support.h. Null if a name that the program uses is found nowhere, or if
+// there is no memory.
+std::unique_ptr<LinkedProgram> Link(const CodeUnit& unit, const StringMap& runtime);

@@ -1,0 +1,91 @@
+#include "code/variable_uses.h"
+
+VariableUses::VariableUses(const IRCode& program) {
+  for (const IRInstruction& instruction : program) Visit(instruction);
+}
+
+void VariableUses::Visit(const IRInstruction& instruction) {
+  const auto& [opcode, a, b, c, line] = instruction;
+  switch (opcode) {
+    case IROpcode::NoOp:
+    case IROpcode::Debug:
+    case IROpcode::Symbl:
+    case IROpcode::Retrn:
+    case IROpcode::Stop:
+      break;
+    case IROpcode::Label:
+      mBlock++;
+      if (a.GetType().Is(TypeKind::kString)) mFunction++;
+      break;
+    case IROpcode::Catch:
+      Pin(a);
+      mBlock++;
+      break;
+    case IROpcode::Ref:
+      Pin(a);
+      if (VariableUse* const use = Mention(a)) use->isShared = true;
+      Write(c);
+      break;
+    case IROpcode::PutP:
+      mArguments.Append(a);
+      break;
+    case IROpcode::GetP:
+      Pin(c);
+      break;
+    case IROpcode::SetMe:
+    case IROpcode::Rval:
+      Pin(a);
+      break;
+    case IROpcode::Intrn:
+    case IROpcode::Call:
+    case IROpcode::CallInd:
+      for (const IROperand& argument : mArguments) Read(argument);
+      mArguments.Clear();
+      Read(a);
+      Write(c);
+      break;
+    case IROpcode::PokeI:
+    case IROpcode::PokeB:
+    case IROpcode::PokeF:
+    case IROpcode::PokeD:
+    case IROpcode::PokeS:
+    case IROpcode::PokeO:
+      Read(a);
+      Read(b);
+      Read(c);
+      break;
+    default:
+      Read(a);
+      Read(b);
+      Write(c);
+  }
+}
+
+VariableUse* VariableUses::Mention(const IROperand& operand) {
+  if (operand.IsConstant()) return nullptr;
+  const Symbol& symbol = *operand.GetSymbol();
+  VariableUse& use = mUses[&symbol];
+  if (use.function == -1) {
+    use.function = mFunction;
+    use.block = mBlock;
+  }
+  use.isShared |= use.function != mFunction || symbol.GetStorageClass() == ScopeKind::kClass;
+  use.isTransient &=
+      use.block == mBlock && !use.isShared && !operand.GetType().Is(TypeKind::kSingle);
+  return &use;
+}
+
+void VariableUses::Read(const IROperand& operand) {
+  VariableUse* const use = Mention(operand);
+  if (!use) return;
+  use->isTransient &= use->isWritten;
+  use->readsLeft++;
+}
+
+void VariableUses::Write(const IROperand& operand) {
+  if (VariableUse* const use = Mention(operand)) use->isWritten = true;
+}
+
+void VariableUses::Pin(const IROperand& operand) {
+  if (VariableUse* const use = Mention(operand)) use->isTransient = false;
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <unordered_map>
+
+#include "ir/scope.h"
+
+// How a program uses one of its variables.
+struct VariableUse {
+  // All instructions that name it follow each other without a label between them, the first one
+  // writes it, and nobody has its address. So it needs no place in memory while a register holds
+  // it, and none at all once it has been read for the last time.
+  bool isTransient = true;
+  // Other functions name it, or somebody has its address: calls and stores through addresses may
+  // change it.
+  bool isShared = false;
+  std::int32_t readsLeft = 0;  // the generator counts them down
+  bool isStored = false;       // a transient one: its home has the value, too
+
+  bool isWritten = false;
+  std::int32_t function = -1;  // that named it first, and the piece of code without a label
+  std::int32_t block = -1;
+};
+
+// Of all variables, found by going through the program once.
+class VariableUses {
+ public:
+  explicit VariableUses(const IRCode& program);
+
+  VariableUse& operator[](const Symbol& variable) { return mUses[&variable]; }
+  auto begin() const { return mUses.begin(); }
+  auto end() const { return mUses.end(); }
+
+ private:
+  void Visit(const IRInstruction& instruction);
+  void Read(const IROperand& operand);
+  void Write(const IROperand& operand);
+  // Leaves it in memory all the time.
+  void Pin(const IROperand& operand);
+  VariableUse* Mention(const IROperand& operand);
+
+  std::unordered_map<const Symbol*, VariableUse> mUses;
+  SimpleVector<IROperand> mArguments;  // of the coming call, which reads them
+  std::int32_t mFunction = 0;
+  std::int32_t mBlock = 0;
+};

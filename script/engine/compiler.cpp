@@ -1,0 +1,19 @@
+#include "engine/compiler.h"
+
+#include "code/ia32_code_generator.h"
+#include "source/lexer.h"
+#include "source/miner.h"
+#include "source/parser.h"
+
+std::unique_ptr<CodeUnit> Compile(const char* text, const SmartRef<ModuleInfo>& module,
+                                  SimpleVector<CompileError>& errors) {
+  SrcContext context;
+  BeginParse(context);
+  context.programModule = module;
+  MineDeclarations(text, *module);
+  ResetLexer(text);
+  const bool isParsed = yyparse() == 0;
+  errors = context.errors;
+  if (!isParsed || !errors.IsEmpty()) return nullptr;
+  return IA32CodeGenerator().Generate(context.programCode, context.scopes);
+}

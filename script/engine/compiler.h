@@ -1,0 +1,12 @@
+// From source text to machine code.
+#pragma once
+
+#include <memory>
+
+#include "code/code_unit.h"
+#include "ir/source_context.h"
+
+// The module has the built-in declarations and gets those of the program. The text ends with a line
+// end and a NUL. Null if there are errors, which are added to the list.
+std::unique_ptr<CodeUnit> Compile(const char* text, const SmartRef<ModuleInfo>& module,
+                                  SimpleVector<CompileError>& errors);

@@ -1,0 +1,129 @@
+#include "engine/script_engine.h"
+
+#include <algorithm>
+#include <system_error>
+
+#include "code/linker.h"
+#include "engine/compiler.h"
+#include "engine/host_texts.h"
+#include "engine/intrinsics.h"
+#include "engine/sliced_run.h"
+#include "glue/host_services.h"
+#include "runtime/built_ins.h"
+#include "runtime/program_support.h"
+
+// Its code has the address of the context object, which it therefore keeps.
+struct CompiledProgram {
+  CompiledProgram(std::unique_ptr<LinkedProgram> linked, HostObject* context)
+      : linked(std::move(linked)), context(context) {
+    KeskLockObject(context);
+  }
+  CompiledProgram(const CompiledProgram&) = delete;
+  CompiledProgram& operator=(const CompiledProgram&) = delete;
+  ~CompiledProgram() { KeskUnlockObject(context); }
+
+  std::unique_ptr<LinkedProgram> linked;
+  HostObject* context;
+};
+
+namespace {
+
+const StringMap& LibrarySymbols() {
+  static const StringMap& symbols = [&]() -> const StringMap& {
+    auto* const map = new StringMap;
+    BuildRuntimeSymbols(*map);
+    AddProgramSupport(*map);
+    AddHostTextRoutines(*map);
+    return *map;
+  }();
+  return symbols;
+}
+
+// As the lexer counts them: CR, LF, or both together.
+std::int32_t CountLineEnds(std::string_view text) {
+  std::int32_t count = 0;
+  for (std::size_t i = 0; i < text.size(); i++) {
+    if (text[i] == '\n' || (text[i] == '\r' && text.substr(i + 1, 1) != "\n")) count++;
+  }
+  return count;
+}
+
+}  // namespace
+
+ScriptEngine::ScriptEngine() = default;
+ScriptEngine::~ScriptEngine() = default;
+
+void ScriptEngine::SetSource(std::string_view text) {
+  DiscardProgram();
+  mSource = text;
+  mSource += '\n';
+}
+
+void ScriptEngine::SetContext(HostObject* context) {
+  DiscardProgram();
+  mContext = context;
+  mContextMembers = {};
+  if (context) mContextMembers.Import(context);
+}
+
+void ScriptEngine::DiscardProgram() {
+  mProgram.reset();
+  if (!mSlicedRun) return;
+  if (mSlicedRun->IsOnThisThread()) {
+    mSlicedRun->Discard();  // PartialRun waits for it
+  } else {
+    mSlicedRun.reset();
+  }
+}
+
+void ScriptEngine::Precompile() {
+  if (mProgram || mSource.empty()) return;
+  // The rest would be ignored without a word.
+  if (const std::size_t nul = mSource.find('\0'); nul != mSource.npos) {
+    CompilerError(kErrorSyntax, CountLineEnds(std::string_view(mSource).substr(0, nul)));
+    return;
+  }
+  const SmartRef<ModuleInfo> module = BuildIntrinsics();
+  mContextMembers.Declare(mContext, *module);
+  SimpleVector<CompileError> errors;
+  if (const std::unique_ptr<CodeUnit> unit = Compile(mSource.c_str(), module, errors)) {
+    if (std::unique_ptr<LinkedProgram> linked = Link(*unit, LibrarySymbols())) {
+      mProgram = std::make_shared<CompiledProgram>(std::move(linked), mContext);
+    } else {
+      errors.Append({kErrorUnknownName, 0});
+    }
+  }
+  for (const CompileError& error : errors) CompilerError(error.number, error.line);
+}
+
+void ScriptEngine::Run() {
+  if (mSlicedRun && !mSlicedRun->IsOnThisThread()) mSlicedRun.reset();
+  Precompile();
+  const std::shared_ptr<CompiledProgram> program = mProgram;  // an event may discard it
+  if (!program) return;
+  mRunCount++;
+  program->linked->Run(*this);
+  mRunCount--;
+}
+
+bool ScriptEngine::IsRunning() const {
+  return mRunCount > 0 || (mSlicedRun && mSlicedRun->IsOnThisThread());
+}
+
+bool ScriptEngine::PartialRun(std::uint32_t milliseconds, bool fromBeginning) {
+  if (fromBeginning) mSlicedRun.reset();
+  if (!mSlicedRun) {
+    Precompile();
+    if (!mProgram) return true;
+    try {
+      mSlicedRun = std::make_unique<SlicedRun>(
+          [this, program = mProgram](TimeSlices& slices) { program->linked->Run(*this, &slices); });
+    } catch (const std::system_error&) {
+      RuntimeError(kRuntimeErrorNoThread, 0);
+      return true;
+    }
+  }
+  if (!mSlicedRun->RunFor(std::chrono::milliseconds(milliseconds))) return false;
+  mSlicedRun.reset();
+  return true;
+}

@@ -1,0 +1,37 @@
+#include "runtime/built_ins.h"
+#include "runtime/exceptions.h"
+#include "runtime/objects.h"
+#include "runtime/variants.h"
+
+namespace {
+
+std::int32_t InitObject(RuntimeObject*) {
+  return 1;
+}
+
+void ExitObject(RuntimeObject*) {}
+
+}  // namespace
+
+RuntimeClass* GetBuiltInClass(BuiltInClass builtInClass) {
+  const auto index = static_cast<std::size_t>(builtInClass);
+  if (CurrentRun.builtInClasses[index]) return CurrentRun.builtInClasses[index];
+
+  const BuiltInClassInfo& info = GetBuiltInClassInfos()[index];
+  // Only the exceptions have a superclass, all the same one.
+  RuntimeClass* const superclass =
+      info.superclass ? GetBuiltInClass(BuiltInClass::kRuntimeException) : nullptr;
+  RuntimeClass* const table = RuntimeNewClass(superclass, 0, 0);
+  if (!table) {
+    if (CurrentRun.services && !CurrentRun.isDiscarded) {
+      CurrentRun.services->ReportRuntimeError(kRuntimeErrorNoClassTable, 0);
+    }
+    return nullptr;
+  }
+  table->name = ScriptString(info.name).Share();
+  table->instanceSize = kObjectHeadSize + info.dataSize;
+  table->init = InitObject;
+  table->exit = builtInClass == BuiltInClass::kVariant ? VariantExit : ExitObject;
+  CurrentRun.builtInClasses[index] = table;
+  return table;
+}

@@ -1,0 +1,210 @@
+#include "runtime/built_ins.h"
+
+#include <cmath>
+
+#include "runtime/arrays.h"
+#include "runtime/colours.h"
+#include "runtime/console.h"
+#include "runtime/exceptions.h"
+#include "runtime/mathematics.h"
+#include "runtime/number_format.h"
+#include "runtime/objects.h"
+#include "runtime/routine.h"
+#include "runtime/stack_limit.h"
+#include "runtime/strings.h"
+#include "runtime/text_encoding.h"
+#include "runtime/variants.h"
+
+namespace {
+
+// Functions of the standard library, which are overloaded.
+template <double (*function)(double)>
+const void* MathOf() {
+  return RoutineOf<function>();
+}
+template <double (*function)(double, double)>
+const void* MathOf() {
+  return RoutineOf<function>();
+}
+
+// Of a routine that takes any number of indexes.
+template <class Routine>
+const void* Address(Routine* routine) {
+  return reinterpret_cast<const void*>(routine);
+}
+
+template <BuiltInClass builtInClass>
+RuntimeClass* Lookup() {
+  return GetBuiltInClass(builtInClass);
+}
+
+void RuntimeNilObject() {
+  RaiseNewException(BuiltInClass::kNilObjectException);
+}
+
+const BuiltInFunction kFunctions[] = {
+    {"Abs", "d:d", "RuntimeAbs", RoutineOf<RuntimeAbs>()},
+    {"Acos", "d:d", "RuntimeACos", MathOf<std::acos>()},
+    {"Asc", "i:s", "StringDBCSAsc", RoutineOf<SystemEncoding::Asc>()},
+    {"AscB", "i:s", "StringAsc", RoutineOf<SingleByteEncoding::Asc>()},
+    {"Asin", "d:d", "RuntimeASin", MathOf<std::asin>()},
+    {"Atan", "d:d", "RuntimeATan", MathOf<std::atan>()},
+    {"Atan2", "d:dd", "RuntimeATan2", MathOf<std::atan2>()},
+    {"Bin", "s:i", "RuntimeBin", RoutineOf<SingleByteEncoding::Bin>()},
+    {"BitwiseAnd", "i:ii", "BitwiseAnd", RoutineOf<BitwiseAnd>()},
+    {"BitwiseOr", "i:ii", "BitwiseOr", RoutineOf<BitwiseOr>()},
+    {"BitwiseXor", "i:ii", "BitwiseXor", RoutineOf<BitwiseXor>()},
+    {"CDbl", "d:s", "runCDbl", RoutineOf<SystemEncoding::CDbl>()},
+    {"Ceil", "d:d", "RuntimeCeil", MathOf<std::ceil>()},
+    {"Chr", "s:i", "StringDBCSChr", RoutineOf<SystemEncoding::Chr>()},
+    {"ChrB", "s:i", "StringChr", RoutineOf<SingleByteEncoding::Chr>()},
+    {"Cos", "d:d", "RuntimeCos", MathOf<std::cos>()},
+    {"CountFields", "i:ss", "StringCountFields", RoutineOf<SystemEncoding::CountFields>()},
+    {"CStr", "s:d", "runCStr", RoutineOf<SystemEncoding::CStr>()},
+    {"Exp", "d:d", "RuntimeExp", MathOf<std::exp>()},
+    {"Floor", "d:d", "RuntimeFloor", MathOf<std::floor>()},
+    {"Format", "s:ds", "StringFormat", RoutineOf<FormatWithPattern>()},
+    {"Hex", "s:i", "RuntimeHex", RoutineOf<SingleByteEncoding::Hex>()},
+    {"Input", "s:s", "Input", RoutineOf<Input>()},
+    {"InStr", "i:iss", "StringDBCSInStr", RoutineOf<SystemEncoding::InStr>()},
+    {"InStrB", "i:iss", "StringInStr", RoutineOf<SingleByteEncoding::InStr>()},
+    {"InStr", "i:ss", "StringDBCSInStrFromStart", RoutineOf<SystemEncoding::InStrFromStart>()},
+    {"InStrB", "i:ss", "StringInStrFromStart", RoutineOf<SingleByteEncoding::InStrFromStart>()},
+    {"Left", "s:si", "StringDBCSLeft", RoutineOf<SystemEncoding::Left>()},
+    {"LeftB", "s:si", "StringLeft", RoutineOf<SingleByteEncoding::Left>()},
+    {"Len", "i:s", "StringDBCSLen", RoutineOf<SystemEncoding::Len>()},
+    {"LenB", "i:s", "StringLen", RoutineOf<SingleByteEncoding::Len>()},
+    {"Log", "d:d", "RuntimeLog", RoutineOf<RuntimeLog>()},
+    {"Lowercase", "s:s", "StringLCase", RoutineOf<SystemEncoding::Lowercase>()},
+    {"LTrim", "s:s", "runLTrim", RoutineOf<SystemEncoding::LTrim>()},
+    {"Max", "d:dd", "RuntimeMax", RoutineOf<RuntimeMax>()},
+    {"Microseconds", "d:", "RuntimeMicroseconds", RoutineOf<RuntimeMicroseconds>()},
+    {"Mid", "s:sii", "StringDBCSMid3", RoutineOf<SystemEncoding::Mid>()},
+    {"MidB", "s:sii", "StringMid3", RoutineOf<SingleByteEncoding::Mid>()},
+    {"Mid", "s:si", "StringDBCSMid2", RoutineOf<SystemEncoding::MidToEnd>()},
+    {"MidB", "s:si", "StringMid2", RoutineOf<SingleByteEncoding::MidToEnd>()},
+    {"Min", "d:dd", "RuntimeMin", RoutineOf<RuntimeMin>()},
+    {"NthField", "s:ssi", "StringNthField", RoutineOf<SystemEncoding::NthField>()},
+    {"Oct", "s:i", "RuntimeOct", RoutineOf<SingleByteEncoding::Oct>()},
+    {"Pow", "d:dd", "RuntimePow", MathOf<std::pow>()},
+    {"Print", "-:s", "Print", RoutineOf<Print>()},
+    {"Replace", "s:sss", "StringReplace", RoutineOf<SystemEncoding::Replace>()},
+    {"ReplaceAll", "s:sss", "StringReplaceAll", RoutineOf<SystemEncoding::ReplaceAll>()},
+    {"Right", "s:si", "StringDBCSRight", RoutineOf<SystemEncoding::Right>()},
+    {"RightB", "s:si", "StringRight", RoutineOf<SingleByteEncoding::Right>()},
+    {"Rnd", "d:", "rnd", RoutineOf<rnd>()},
+    {"Round", "d:d", "RuntimeRound", RoutineOf<RuntimeRound>()},
+    {"RTrim", "s:s", "runRTrim", RoutineOf<SystemEncoding::RTrim>()},
+    {"Sin", "d:d", "RuntimeSin", MathOf<std::sin>()},
+    {"Sqrt", "d:d", "RuntimeSqrt", MathOf<std::sqrt>()},
+    {"Str", "s:d", "StringStr", RoutineOf<SystemEncoding::Str>()},
+    {"StrComp", "i:ssi", "StringStrCompare", RoutineOf<SystemEncoding::StrComp>()},
+    {"Tan", "d:d", "RuntimeTan", MathOf<std::tan>()},
+    {"Ticks", "i:", "RuntimeTicks", RoutineOf<RuntimeTicks>()},
+    {"Titlecase", "s:s", "StringTitleCase", RoutineOf<SystemEncoding::Titlecase>()},
+    {"Trim", "s:s", "runTrim", RoutineOf<SystemEncoding::Trim>()},
+    {"Ubound", "i:a", "RuntimeUbound", RoutineOf<RuntimeUbound>()},
+    {"Ubound", "i:ai", "RuntimeUbound2Param", RoutineOf<RuntimeUbound2Param>()},
+    {"Uppercase", "s:s", "StringUCase", RoutineOf<SystemEncoding::Uppercase>()},
+    {"Val", "d:s", "StringVal", RoutineOf<SystemEncoding::Val>()},
+    {"VarType", "i:v", "VarType", RoutineOf<VarType>()},
+    {"Blue", "i:c", "readColorBlue", RoutineOf<readColorBlue>()},
+    {"Green", "i:c", "readColorGreen", RoutineOf<readColorGreen>()},
+    {"Red", "i:c", "readColorRed", RoutineOf<readColorRed>()},
+    {"Hue", "d:c", "readColorHue", RoutineOf<readColorHue>()},
+    {"Saturation", "d:c", "readColorSaturation", RoutineOf<readColorSaturation>()},
+    {"Value", "d:c", "readColorValue", RoutineOf<readColorValue>()},
+    {"Cyan", "d:c", "readColorCyan", RoutineOf<readColorCyan>()},
+    {"Magenta", "d:c", "readColorMagenta", RoutineOf<readColorMagenta>()},
+    {"Yellow", "d:c", "readColorYellow", RoutineOf<readColorYellow>()},
+    {"RGB", "c:iii", "RuntimeRGB", RoutineOf<RuntimeRGB>()},
+    {"HSV", "c:ddd", "RuntimeHSV", RoutineOf<RuntimeHSV>()},
+    {"CMY", "c:ddd", "RuntimeCMY", RoutineOf<RuntimeCMY>()},
+    {"Type", "i:v", "VarType", RoutineOf<VarType>()},
+    {"IsNumeric", "b:v", "IsNumeric", RoutineOf<IsNumeric>()},
+    {"IsNull", "b:v", "IsNull", RoutineOf<IsNull>()},
+    {"Hash", "i:v", "VariantHash", RoutineOf<VariantHash>()},
+    {"Equals", "b:vv", "VariantEqual", RoutineOf<VariantEqual>()},
+    {"IntegerValue", "i:v", "variantToInt", RoutineOf<variantToInt>()},
+    {"ColorValue", "c:v", "variantToColor", RoutineOf<variantToColor>()},
+    {"DoubleValue", "d:v", "variantToDouble", RoutineOf<variantToDouble>()},
+    {"ObjectValue", "o:v", "variantToObject", RoutineOf<variantToObject>()},
+    {"StringValue", "s:v", "variantToString", RoutineOf<variantToString>()},
+    {"BooleanValue", "b:v", "variantToBoolean", RoutineOf<variantToBoolean>()},
+    // For generated code alone.
+    {nullptr, "", "RuntimeStringCompare", RoutineOf<RuntimeStringCompare>()},
+    {nullptr, "", "RuntimeAddString", RoutineOf<RuntimeAddString>()},
+    {nullptr, "", "RuntimeAppendString", RoutineOf<RuntimeAppendString>()},
+    {nullptr, "", "RuntimeLockString", RoutineOf<RuntimeLockString>()},
+    {nullptr, "", "RuntimeUnlockString", RoutineOf<RuntimeUnlockString>()},
+    {nullptr, "", "RuntimeLockUnlockStrings", RoutineOf<RuntimeLockUnlockStrings>()},
+    {nullptr, "", "RuntimeBuildString", RoutineOf<RuntimeBuildString>()},
+    {nullptr, "", "RuntimeLockObject", RoutineOf<RuntimeLockObject>()},
+    {nullptr, "", "RuntimeUnlockObject", RoutineOf<RuntimeUnlockObject>()},
+    {nullptr, "", "RuntimeLockUnlockObjects", RoutineOf<RuntimeLockUnlockObjects>()},
+    {nullptr, "", "RuntimeNewObject", RoutineOf<RuntimeNewObject>()},
+    {nullptr, "", "RuntimeNewClass", RoutineOf<RuntimeNewClass>()},
+    {nullptr, "", "RuntimeNewVtable", RoutineOf<RuntimeNewVtable>()},
+    {nullptr, "", "RuntimeObjectIsa", RoutineOf<RuntimeObjectIsa>()},
+    {nullptr, "", "RuntimeCheckCast", RoutineOf<RuntimeCheckCast>()},
+    {nullptr, "", "intToVariant", RoutineOf<intToVariant>()},
+    {nullptr, "", "colorToVariant", RoutineOf<colorToVariant>()},
+    {nullptr, "", "doubleToVariant", RoutineOf<doubleToVariant>()},
+    {nullptr, "", "objectToVariant", RoutineOf<objectToVariant>()},
+    {nullptr, "", "stringToVariant", RoutineOf<stringToVariant>()},
+    {nullptr, "", "booleanToVariant", RoutineOf<booleanToVariant>()},
+    {nullptr, "", "KeskYieldToKS", RoutineOf<YieldToHost>()},
+    {nullptr, "", "RuntimeCreateArray", Address(RuntimeCreateArray)},
+    {nullptr, "", "RuntimeDisposeArray", RoutineOf<RuntimeDisposeArray>()},
+    {nullptr, "", "RuntimeMoveArrayElements", RoutineOf<RuntimeMoveArrayElements>()},
+    {nullptr, "", "RuntimeSwapArrays", RoutineOf<RuntimeSwapArrays>()},
+    {nullptr, "", "RuntimeFindArrayElement", Address(RuntimeFindArrayElement)},
+    {nullptr, "", "RuntimeRemoveArrayElement", RoutineOf<RuntimeRemoveArrayElement>()},
+    {nullptr, "", "RuntimeInsertArrayElement", RoutineOf<RuntimeInsertArrayElement>()},
+    {nullptr, "", "RuntimeNilObject", RoutineOf<RuntimeNilObject>()},
+    {nullptr, "", "RuntimeRaiseException", RoutineOf<RaiseException>()},
+    {nullptr, "", "RuntimeReraiseException", RoutineOf<ReraiseException>()},
+    {nullptr, "", "VariantClassLookup", RoutineOf<Lookup<BuiltInClass::kVariant>>()},
+    {nullptr, "", "RuntimeExceptionLookup", RoutineOf<Lookup<BuiltInClass::kRuntimeException>>()},
+    {nullptr, "", "OutOfMemoryExceptionLookup",
+     RoutineOf<Lookup<BuiltInClass::kOutOfMemoryException>>()},
+    {nullptr, "", "NilObjectExceptionLookup",
+     RoutineOf<Lookup<BuiltInClass::kNilObjectException>>()},
+    {nullptr, "", "IllegalCastExceptionLookup",
+     RoutineOf<Lookup<BuiltInClass::kIllegalCastException>>()},
+    {nullptr, "", "TypeMismatchExceptionLookup",
+     RoutineOf<Lookup<BuiltInClass::kTypeMismatchException>>()},
+    {nullptr, "", "OutOfBoundsExceptionLookup",
+     RoutineOf<Lookup<BuiltInClass::kOutOfBoundsException>>()},
+    {nullptr, "", "StackOverflowExceptionLookup",
+     RoutineOf<Lookup<BuiltInClass::kStackOverflowException>>()},
+};
+
+constexpr std::int32_t kVariantSize = sizeof(VariantRecord);
+
+const BuiltInClassInfo kClasses[kBuiltInClassCount] = {
+    {"RuntimeException", nullptr, "RuntimeExceptionLookup", 0},
+    {"OutOfMemoryException", "RuntimeException", "OutOfMemoryExceptionLookup", 0},
+    {"NilObjectException", "RuntimeException", "NilObjectExceptionLookup", 0},
+    {"IllegalCastException", "RuntimeException", "IllegalCastExceptionLookup", 0},
+    {"TypeMismatchException", "RuntimeException", "TypeMismatchExceptionLookup", 0},
+    {"OutOfBoundsException", "RuntimeException", "OutOfBoundsExceptionLookup", 0},
+    {"StackOverflowException", "RuntimeException", "StackOverflowExceptionLookup", 0},
+    {"Variant", nullptr, "VariantClassLookup", kVariantSize},
+};
+
+}  // namespace
+
+std::span<const BuiltInFunction> GetBuiltInFunctions() {
+  return kFunctions;
+}
+
+std::span<const BuiltInClassInfo, kBuiltInClassCount> GetBuiltInClassInfos() {
+  return kClasses;
+}
+
+void BuildRuntimeSymbols(StringMap& symbols) {
+  for (const BuiltInFunction& function : kFunctions) {
+    symbols.Add(function.linkName, reinterpret_cast<std::uintptr_t>(function.routine));
+  }
+}

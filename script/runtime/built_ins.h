@@ -1,0 +1,33 @@
+// All that the library offers to programs, in one table: the functions that scripts can call, and
+// the routines that only generated code does. To add a function, add its line.
+#pragma once
+
+#include <span>
+
+#include "runtime/run_context.h"
+#include "script_base/name_map.h"
+
+// `types` has the result and then, behind a colon, the parameters:
+//   b Boolean  i Integer  d Double  s String  c Color  o Object  v Variant  a array of any kind
+//   - no result
+struct BuiltInFunction {
+  const char* scriptName;  // null where no script can call it
+  const char* types;
+  const char* linkName;
+  const void* routine;
+};
+
+std::span<const BuiltInFunction> GetBuiltInFunctions();
+
+struct BuiltInClassInfo {
+  const char* name;
+  const char* superclass;  // null for none
+  const char* lookupName;  // the link name of the routine that gives the class's table
+  std::int32_t dataSize;   // of an object's fields
+};
+
+// In the order of BuiltInClass.
+std::span<const BuiltInClassInfo, kBuiltInClassCount> GetBuiltInClassInfos();
+
+// Every routine's address by its link name.
+void BuildRuntimeSymbols(StringMap& symbols);

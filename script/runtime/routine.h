@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstdint>
+#include <type_traits>
+
+#include "script_base/script_string.h"
+
+// Functions of the library work with ScriptStrings and bools. Generated code passes a text as a
+// borrowed StringRecord, takes one with a reference of its own, and has Booleans as whole words.
+// RoutineOf<Function>() is the address that it can call.
+namespace routine {
+
+template <class T>
+struct Crossing {
+  using Word = T;
+  static T FromProgram(Word word) { return word; }
+  static Word ToProgram(T value) { return value; }
+};
+
+template <>
+struct Crossing<ScriptString> {
+  using Word = StringRecord*;
+  static ScriptString FromProgram(Word word) { return ScriptString::Of(word); }
+  static Word ToProgram(const ScriptString& value) { return value.Share(); }
+};
+
+template <>
+struct Crossing<bool> {
+  using Word = std::int32_t;
+  static bool FromProgram(Word word) { return word != 0; }
+  static Word ToProgram(bool value) { return value; }
+};
+
+template <auto function, class Type = decltype(function)>
+struct Adapter;
+
+template <auto function, class Result, class... Parameters>
+struct Adapter<function, Result (*)(Parameters...)> {
+  template <class T>
+  using CrossingOf = Crossing<std::remove_cvref_t<T>>;
+
+  static auto Call(typename CrossingOf<Parameters>::Word... words) {
+    if constexpr (std::is_void_v<Result>) {
+      function(CrossingOf<Parameters>::FromProgram(words)...);
+    } else {
+      return CrossingOf<Result>::ToProgram(function(CrossingOf<Parameters>::FromProgram(words)...));
+    }
+  }
+};
+
+}  // namespace routine
+
+template <auto function>
+const void* RoutineOf() {
+  return reinterpret_cast<const void*>(&routine::Adapter<function>::Call);
+}

@@ -1,0 +1,46 @@
+#include "runtime/run_context.h"
+
+#include <utility>
+
+#include "platform/free_stack.h"
+#include "runtime/exceptions.h"
+#include "runtime/objects.h"
+#include "runtime/stack_limit.h"
+#include "runtime/time_slices.h"
+
+RunContext CurrentRun;
+
+namespace {
+
+// Left for the library, and for the functions that the compiler makes, which don't test the stack.
+constexpr std::size_t kStackReserve = 128 << 10;
+
+std::uint32_t FindLowestStack() {
+  const auto here = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
+  return static_cast<std::uint32_t>(here - platform::GetFreeStack() + kStackReserve);
+}
+
+}  // namespace
+
+void SwitchRun(RunContext& other) {
+  std::swap(CurrentRun, other);
+  ResetStackLimit();
+}
+
+RunScope::RunScope(RuntimeServices& services, const void* gate, TimeSlices* slices)
+    : mModes(kProgramModes) {
+  mOther.hostModes = mModes.Before();
+  mOther.services = &services;
+  mOther.gate = gate;
+  mOther.slices = slices;
+  mOther.lowestStack = FindLowestStack();
+  SwitchRun(mOther);
+  if (slices) slices->Attach(mOther);
+  SetSpareException();
+}
+
+RunScope::~RunScope() {
+  ReleaseSpareException();
+  FreeRuntimeClasses();
+  SwitchRun(mOther);
+}

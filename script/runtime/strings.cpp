@@ -1,0 +1,44 @@
+#include "runtime/strings.h"
+
+#include <utility>
+
+std::int32_t RuntimeStringCompare(StringRecord* a, StringRecord* b) {
+  if (a == b) return 0;
+  return CompareNoCase(ScriptString::Of(a).View(), ScriptString::Of(b).View());
+}
+
+StringRecord* RuntimeAddString(StringRecord* a, StringRecord* b) {
+  return ScriptStringConcat(ScriptString::Of(a), ScriptString::Of(b)).Share();
+}
+
+void RuntimeAppendString(StringRecord** place, StringRecord* added) {
+  ScriptString text = ScriptString::Adopt(std::exchange(*place, nullptr));
+  const ScriptString end = ScriptString::Of(added);
+  if (text.IsEmpty()) {
+    text = end;
+  } else if (!end.IsEmpty()) {
+    const std::uint32_t encoding = CombineEncodings(text.GetEncoding(), end.GetEncoding());
+    text.Append(end.View());
+    text.SetEncoding(static_cast<std::int32_t>(encoding));
+  }
+  *place = text.Share();
+}
+
+void RuntimeLockString(StringRecord* text) {
+  StringRecord::AddRef(text);
+}
+
+void RuntimeUnlockString(StringRecord* text) {
+  StringRecord::Release(text);
+}
+
+void RuntimeLockUnlockStrings(StringRecord* newText, StringRecord* oldText) {
+  StringRecord::AddRef(newText);
+  StringRecord::Release(oldText);
+}
+
+StringRecord* RuntimeBuildString(const char* text, std::int32_t length) {
+  ScriptString built;
+  built.Assign(text, length);
+  return built.Share();
+}

@@ -1,0 +1,14 @@
+// Texts of compiled programs. Null is the empty text. Arguments are borrowed; a text that is a
+// result comes with a reference for the caller.
+#pragma once
+
+#include "script_base/script_string.h"
+
+std::int32_t RuntimeStringCompare(StringRecord* a, StringRecord* b);  // -1, 0 or 1, ignoring case
+StringRecord* RuntimeAddString(StringRecord* a, StringRecord* b);
+// Puts the text behind the one in the place, which moves only now and then as it grows.
+void RuntimeAppendString(StringRecord** place, StringRecord* added);
+void RuntimeLockString(StringRecord* text);
+void RuntimeUnlockString(StringRecord* text);
+void RuntimeLockUnlockStrings(StringRecord* newText, StringRecord* oldText);
+StringRecord* RuntimeBuildString(const char* text, std::int32_t length);

@@ -1,0 +1,354 @@
+#include <algorithm>
+#include <cstring>
+
+#include "platform/ascii.h"
+#include "platform/locale_profile.h"
+#include "platform/number_text.h"
+#include "runtime/byte_ranges.h"
+#include "runtime/number_format.h"
+#include "runtime/text_encoding.h"
+
+// Offsets count bytes from 0, positions characters from 1.
+namespace {
+
+constexpr std::int64_t kNotFound = -1;
+
+const platform::CodePage& GetCodePage() {
+  return *platform::GetLocaleProfile().codePage;
+}
+
+std::uint8_t ByteAt(std::string_view text, std::int64_t offset) {
+  return static_cast<std::uint8_t>(text[offset]);
+}
+
+// 1, or 2 for a lead byte with one behind it.
+std::int64_t CharacterLength(const platform::CodePage& page, std::string_view text,
+                             std::int64_t offset) {
+  return page.isLeadByte[ByteAt(text, offset)] && offset + 1 < std::ssize(text) ? 2 : 1;
+}
+
+// Where the character at this position begins. Behind the last one, it is the text's length; the
+// offset of position 0 and below is negative.
+std::int64_t OffsetOf(std::string_view text, std::int64_t position) {
+  const platform::CodePage& page = GetCodePage();
+  const std::int64_t index = position - 1;
+  if (!page.isDoubleByte || index < 0) return std::min<std::int64_t>(index, std::ssize(text));
+  std::int64_t offset = 0;
+  for (std::int64_t i = 0; i < index && offset < std::ssize(text); i++) {
+    offset += CharacterLength(page, text, offset);
+  }
+  return offset;
+}
+
+std::int64_t CountCharacters(std::string_view text) {
+  const platform::CodePage& page = GetCodePage();
+  if (!page.isDoubleByte) return std::ssize(text);
+  std::int64_t count = 0;
+  for (std::int64_t offset = 0; offset < std::ssize(text); count++) {
+    offset += CharacterLength(page, text, offset);
+  }
+  return count;
+}
+
+// Whether the text, at the start of a character, goes on with `find`, case aside.
+bool Matches(const platform::CodePage& page, const char* text, std::string_view find) {
+  for (std::size_t i = 0; i < find.size(); i++) {
+    const auto a = static_cast<std::uint8_t>(text[i]);
+    const auto b = static_cast<std::uint8_t>(find[i]);
+    if (page.upperCase[a] != page.upperCase[b]) return false;
+    if (page.isLeadByte[a] && i + 1 < find.size()) {
+      i++;
+      if (text[i] != find[i]) return false;
+    }
+  }
+  return true;
+}
+
+// The next place at or after the offset where `find`, which isn't empty, stands.
+std::int64_t FindOffset(std::string_view text, std::string_view find, std::int64_t from) {
+  const platform::CodePage& page = GetCodePage();
+  const std::int64_t last = std::ssize(text) - std::ssize(find);
+  const std::uint8_t first = page.upperCase[ByteAt(find, 0)];
+  for (std::int64_t offset = std::max<std::int64_t>(from, 0); offset <= last;) {
+    if (page.upperCase[ByteAt(text, offset)] == first &&
+        Matches(page, text.data() + offset, find)) {
+      return offset;
+    }
+    offset += page.isDoubleByte ? CharacterLength(page, text, offset) : 1;
+  }
+  return kNotFound;
+}
+
+// A copy in which each character of one byte is what `convert` makes of it.
+template <class Convert>
+ScriptString Converted(const ScriptString& text, Convert convert) {
+  const platform::CodePage& page = GetCodePage();
+  ScriptString copy;
+  copy.Assign(text.CStr(), text.Length());
+  char* const bytes = copy.WritableAt(0);
+  for (std::int64_t offset = 0; offset < copy.Length();) {
+    const std::int64_t length = CharacterLength(page, text.View(), offset);
+    const std::uint8_t byte = ByteAt(text.View(), offset);
+    const std::uint8_t converted = convert(page, byte, length == 2);
+    if (length == 1) bytes[offset] = static_cast<char>(converted);
+    offset += length;
+  }
+  return copy;
+}
+
+std::int64_t FirstNotBlank(const ScriptString& text) {
+  const platform::CodePage& page = GetCodePage();
+  std::int64_t offset = 0;
+  while (offset < text.Length() && page.isBlank[ByteAt(text.View(), offset)]) offset++;
+  return offset;
+}
+
+// The offset behind the last character that isn't blank.
+std::int64_t EndOfNotBlank(const ScriptString& text) {
+  const platform::CodePage& page = GetCodePage();
+  const std::string_view bytes = text.View();
+  std::int64_t end = std::ssize(bytes);
+  if (!page.isDoubleByte) {
+    while (end > 0 && page.isBlank[ByteAt(bytes, end - 1)]) end--;
+    return end;
+  }
+  end = 0;  // the second byte of a character may look like a blank, so it takes a walk
+  for (std::int64_t offset = 0; offset < std::ssize(bytes);) {
+    const std::int64_t length = CharacterLength(page, bytes, offset);
+    const bool isBlank = length == 1 && page.isBlank[ByteAt(bytes, offset)];
+    offset += length;
+    if (!isBlank) end = offset;
+  }
+  return end;
+}
+
+// What a script looks up one after the other it finds from here, not from the text's beginning each
+// time.
+struct FieldPosition {
+  ScriptString text;
+  ScriptString separator;
+  std::int32_t index = 1;
+  std::int64_t offset = 0;
+};
+FieldPosition lastField;
+
+// Digits of the base up to the end of the text; all other characters are passed over.
+double ParseDigits(std::string_view text, std::uint32_t base) {
+  std::uint32_t value = 0;
+  for (const char c : text) {
+    const char letter = platform::ToUpper(c);
+    const std::uint32_t digit = platform::IsDigit(c)             ? c - '0'
+                                : letter >= 'A' && letter <= 'F' ? letter - 'A' + 10
+                                                                 : base;
+    if (digit < base) value = value * base + digit;
+  }
+  return static_cast<std::int32_t>(value);
+}
+
+ScriptString OneCharacter(char c) {
+  return ScriptString(std::string_view(&c, 1));
+}
+
+}  // namespace
+
+std::int32_t SystemEncoding::Asc(const ScriptString& text) {
+  const std::int32_t first = SingleByteEncoding::Asc(text);
+  const bool hasTwoBytes = text.Length() >= 2 && GetCodePage().isLeadByte[first];
+  return hasTwoBytes ? first * 256 + ByteAt(text.View(), 1) : first;
+}
+
+ScriptString SystemEncoding::Chr(std::int32_t code) {
+  if (!GetCodePage().isDoubleByte || code <= 255) return SingleByteEncoding::Chr(code);
+  const char bytes[] = {static_cast<char>(code >> 8), static_cast<char>(code)};
+  return ScriptString(std::string_view(bytes, 2), 0);
+}
+
+std::int32_t SystemEncoding::Len(const ScriptString& text) {
+  return static_cast<std::int32_t>(CountCharacters(text.View()));
+}
+
+ScriptString SystemEncoding::Left(const ScriptString& text, std::int32_t count) {
+  return ByteRange(text, 0, OffsetOf(text.View(), std::int64_t{count} + 1));
+}
+
+ScriptString SystemEncoding::Right(const ScriptString& text, std::int32_t count) {
+  if (count <= 0) return {};
+  return ByteRange(text, OffsetOf(text.View(), CountCharacters(text.View()) - count + 1),
+                   text.Length());
+}
+
+ScriptString SystemEncoding::Mid(const ScriptString& text, std::int32_t start, std::int32_t count) {
+  if (count <= 0) return {};
+  const std::string_view bytes = text.View();
+  const std::int64_t from = OffsetOf(bytes, start);
+  const std::int64_t behind = std::int64_t{start} + count;
+  // From the start on, so that a loop over a long text needn't count from its beginning twice.
+  const std::int64_t end =
+      from < 0 ? OffsetOf(bytes, behind) : from + OffsetOf(bytes.substr(from), behind - start + 1);
+  return ByteRange(text, from, end);
+}
+
+ScriptString SystemEncoding::MidToEnd(const ScriptString& text, std::int32_t start) {
+  return ByteRange(text, OffsetOf(text.View(), start), text.Length());
+}
+
+std::int32_t SystemEncoding::InStr(std::int32_t start, const ScriptString& text,
+                                   const ScriptString& find) {
+  if (text.IsEmpty()) return 0;
+  const bool isDoubleByte = GetCodePage().isDoubleByte;
+  if (find.IsEmpty()) {
+    if (!isDoubleByte) return start;
+    return start < 1 ? 0 : std::min(start, Len(text));
+  }
+  const std::int64_t offset = FindOffset(text.View(), find.View(), OffsetOf(text.View(), start));
+  if (offset == kNotFound) return 0;
+  return static_cast<std::int32_t>(isDoubleByte ? CountCharacters(text.View().substr(0, offset)) + 1
+                                                : offset + 1);
+}
+
+std::int32_t SystemEncoding::InStrFromStart(const ScriptString& text, const ScriptString& find) {
+  return InStr(1, text, find);
+}
+
+std::int32_t SystemEncoding::CountFields(const ScriptString& text, const ScriptString& separator) {
+  if (text.IsEmpty()) return 0;
+  if (separator.IsEmpty()) return 1;
+  std::int32_t count = 1;
+  for (std::int64_t offset = 0;; count++) {
+    offset = FindOffset(text.View(), separator.View(), offset);
+    if (offset == kNotFound) return count;
+    offset += separator.Length();
+  }
+}
+
+ScriptString SystemEncoding::NthField(const ScriptString& text, const ScriptString& separator,
+                                      std::int32_t index) {
+  if (text.IsEmpty() || separator.IsEmpty() || index < 1) return {};
+  const bool canGoOn = lastField.text.Record() == text.Record() &&
+                       lastField.separator == separator && lastField.index <= index;
+  FieldPosition field = canGoOn ? lastField : FieldPosition{text, separator};
+  for (;;) {
+    const std::int64_t end = FindOffset(text.View(), separator.View(), field.offset);
+    if (field.index == index) {
+      lastField = field;
+      return ByteRange(text, field.offset, end == kNotFound ? text.Length() : end);
+    }
+    if (end == kNotFound) return {};
+    field.offset = end + separator.Length();
+    field.index++;
+  }
+}
+
+void SystemEncoding::ForgetFieldPosition() {
+  lastField = {};
+}
+
+ScriptString SystemEncoding::Replace(const ScriptString& text, const ScriptString& find,
+                                     const ScriptString& replacement) {
+  if (text.IsEmpty() || find.IsEmpty()) return text;
+  const std::int64_t offset = FindOffset(text.View(), find.View(), 0);
+  if (offset == kNotFound) return text;
+  return ScriptStringConcat(ScriptStringConcat(ByteRange(text, 0, offset), replacement),
+                            ByteRange(text, offset + find.Length(), text.Length()));
+}
+
+ScriptString SystemEncoding::ReplaceAll(const ScriptString& text, const ScriptString& find,
+                                        const ScriptString& replacement) {
+  if (text.IsEmpty() || find.IsEmpty()) return text;
+  const std::string_view source = text.View();
+  std::int64_t count = 0;
+  for (std::int64_t offset = FindOffset(source, find.View(), 0); offset != kNotFound; count++) {
+    offset = FindOffset(source, find.View(), offset + find.Length());
+  }
+  if (count == 0) return text;
+
+  ScriptString result;
+  result.Allocate(source.size() + count * (std::int64_t{replacement.Length()} - find.Length()));
+  if (result.IsEmpty()) return result;
+  char* place = result.WritableAt(0);
+  std::int64_t copied = 0;
+  for (; count > 0; count--) {
+    const std::int64_t offset = FindOffset(source, find.View(), copied);
+    place = std::copy(source.begin() + copied, source.begin() + offset, place);
+    place = std::copy_n(replacement.CStr(), replacement.Length(), place);
+    copied = offset + find.Length();
+  }
+  std::copy(source.begin() + copied, source.end(), place);
+  return result;
+}
+
+ScriptString SystemEncoding::Lowercase(const ScriptString& text) {
+  return Converted(text, [](const platform::CodePage& page, std::uint8_t byte, bool) {
+    return page.lowerCase[byte];
+  });
+}
+
+ScriptString SystemEncoding::Uppercase(const ScriptString& text) {
+  return Converted(text, [](const platform::CodePage& page, std::uint8_t byte, bool) {
+    return page.upperCase[byte];
+  });
+}
+
+ScriptString SystemEncoding::Titlecase(const ScriptString& text) {
+  bool isWordStart = true;
+  return Converted(text, [&](const platform::CodePage& page, std::uint8_t byte, bool hasTwoBytes) {
+    const bool isFirst = isWordStart;
+    isWordStart = !hasTwoBytes && page.isBlank[byte];
+    return isFirst ? page.upperCase[byte] : page.lowerCase[byte];
+  });
+}
+
+ScriptString SystemEncoding::LTrim(const ScriptString& text) {
+  return ByteRange(text, FirstNotBlank(text), text.Length());
+}
+
+ScriptString SystemEncoding::RTrim(const ScriptString& text) {
+  return ByteRange(text, 0, EndOfNotBlank(text));
+}
+
+ScriptString SystemEncoding::Trim(const ScriptString& text) {
+  return ByteRange(text, FirstNotBlank(text), EndOfNotBlank(text));
+}
+
+std::int32_t SystemEncoding::Compare(const ScriptString& a, const ScriptString& b) {
+  if (a.Record() == b.Record()) return 0;
+  return platform::CompareTextIgnoringCase(a.CStr(), a.Length(), b.CStr(), b.Length());
+}
+
+std::int32_t SystemEncoding::StrComp(const ScriptString& a, const ScriptString& b,
+                                     std::int32_t mode) {
+  if (mode != 0) return platform::CompareText(a.CStr(), a.Length(), b.CStr(), b.Length());
+  const int order = a.View().compare(b.View());  // of unsigned bytes
+  return (order > 0) - (order < 0);
+}
+
+ScriptString SystemEncoding::Str(double value) {
+  constexpr std::int32_t kDigits = 7;
+  return NumberToText(value, Notation::kAutomatic, kDigits);
+}
+
+ScriptString SystemEncoding::CStr(double value) {
+  return Replace(Str(value), ".", OneCharacter(platform::GetLocaleProfile().decimalSeparator));
+}
+
+double SystemEncoding::Val(const ScriptString& text) {
+  const std::string_view bytes = text.View();
+  if (bytes.size() < 2 || bytes[0] != '&') return platform::ParseDouble(bytes);
+  const std::string_view digits = bytes.substr(2);
+  switch (platform::ToUpper(bytes[1])) {
+    case 'H':
+      return ParseDigits(digits, 16);
+    case 'O':
+      return ParseDigits(digits, 8);
+    case 'B':
+      return ParseDigits(digits, 2);
+    default:
+      return 0;
+  }
+}
+
+double SystemEncoding::CDbl(const ScriptString& text) {
+  const platform::LocaleProfile& profile = platform::GetLocaleProfile();
+  const ScriptString digits = ReplaceAll(text, OneCharacter(profile.thousandsSeparator), {});
+  return Val(ReplaceAll(digits, OneCharacter(profile.decimalSeparator), "."));
+}

@@ -1,0 +1,91 @@
+// Exceptions: Raise, and the clauses at the end of a procedure.
+//
+// Every clause begins with a Catch, to which exceptions lead from the calls above it, down from the
+// Catch before. The object comes in the function's exception slot and moves on from there, so that
+// no variable ever holds an exception that isn't of its class.
+#include "translate/emitters.h"
+#include "translate/references.h"
+#include "translate/translators.h"
+#include "translate/value_opcodes.h"
+
+namespace {
+
+IROperand ExceptionSlot() {
+  return {CurrentContext->currentScope->exceptionSlot, TypeKind::kObject};
+}
+
+bool IsExceptionType(const TypeDescriptor& type) {
+  if (!type.Is(TypeKind::kObject)) return false;
+  for (ClassRef c = CurrentContext->programModule->FindClass(type.className.View()); c;
+       c = c->GetSuperclass()) {
+    if (EqualNames(c->GetName().View(), "RuntimeException")) return true;
+  }
+  return false;
+}
+
+// What isn't of the class is raised again, for the next clause.
+void EmitClassTest(const SemRef& type, SemCode& code) {
+  const IROperand slot = ExceptionSlot();
+  const IROperand fits = NewLabel();
+  const SemRef isOfClass =
+      TranslateIsA(MakeRef<SemSymbol>(slot.GetSymbol(), TypeKind::kObject), type);
+  code.Append(isOfClass);
+  code.Emit(IROpcode::IfEQi, isOfClass->GetOperand(), OperandTrue, fits);
+  code.CallRoutine(RuntimeRoutine::RuntimeReraiseException, {slot});
+  code.Emit(IROpcode::Label, fits);
+}
+
+}  // namespace
+
+// Raise exception
+SemRef TranslateRaise(const SemRef& exception) {
+  auto code = MakeRef<SemCode>();
+  const SemRef value = ConvertValue(exception, {TypeKind::kObject, "RuntimeException"}, *code);
+  code->CallRoutine(RuntimeRoutine::RuntimeRaiseException, {value->GetOperand()});
+  return code;
+}
+
+void DeclareCatchVariable(const SemRef& name, const SemRef& type) {
+  name->SetType(type ? type->GetType() : TypeDescriptor(TypeKind::kObject, "RuntimeException"));
+  DeclareUnique(name);
+  if (type && !IsExceptionType(type->GetType())) ReportCompileError(kErrorNotAnException);
+}
+
+// Catch name As SomeException    Catch slot, END
+//   ...                          slot isn't a SomeException: reraise slot
+//                                name := slot; statements; Label END
+SemRef TranslateCatch(SemRef statements, const SemRef& name, const SemRef& type) {
+  auto code = MakeRef<SemCode>();
+  const IROperand end = NewLabel();
+  code->Emit(IROpcode::Catch, ExceptionSlot(), EmptyOperand, end);
+  if (type) EmitClassTest(type, *code);
+  if (name) {
+    MoveReference(LookupIdentifier(name), ExceptionSlot(), *code);
+  } else {
+    DropReference(ExceptionSlot(), *code);
+  }
+  code->Append(std::move(statements));
+  code->Emit(IROpcode::Label, end);
+  return code;
+}
+
+// An exception that no clause took, or that left a clause, is in the slot. It is passed on once
+// everything is released, the function's result included.
+//
+//   Catch slot; <clean-up>; slot is nil: DONE; release the result; reraise slot; unlock slot; DONE
+SemRef TranslateDefaultHandler(const SemRef& cleanUp) {
+  auto code = MakeRef<SemCode>();
+  const SmartRef<Symbol>& result = CurrentContext->currentScope->resultSlot;
+  const IROperand slot = ExceptionSlot();
+  const IROperand done = NewLabel();
+  code->Emit(IROpcode::Catch, slot);
+  code->Append(cleanUp);
+  code->Emit(IROpcode::IfEQi, slot, OperandZero, done);
+  if (result && IsCounted(result->GetType().kind)) {
+    DropReference({result, result->GetType()}, *code);
+  }
+  code->CallRoutine(RuntimeRoutine::RuntimeReraiseException, {slot});
+  code->CallRoutine(RuntimeRoutine::RuntimeUnlockObject, {slot});
+  code->Emit(IROpcode::Label, done);
+  return code;
+}

@@ -1,0 +1,114 @@
+// docs/classes.md against the system: its examples run, and it names whatever scripts can use.
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <map>
+#include <set>
+#include <span>
+#include <sstream>
+
+#include "database_fixture.h"
+#include "example_script.h"
+#include "script/classes.h"
+
+namespace {
+
+std::string ReadPage() {
+  std::ifstream file(KESK_SOURCE "/docs/classes.md");
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+TEST_F(DatabaseTest, DoesWhatThePageOfClassesShows) {
+  std::string shown;
+  std::string run;
+  const std::filesystem::path before = std::filesystem::current_path();
+  std::filesystem::current_path(folder);
+  {
+    ExampleScript script(host);
+    std::istringstream page(ReadPage());
+    std::string example;
+    bool isExample = false;
+    for (std::string line; std::getline(page, line);) {
+      if (line.starts_with("```")) {
+        shown += example;
+        run += script.Run(example);
+        example.clear();
+        isExample = line == "```basic";
+      } else if (isExample) {
+        example += line + '\n';
+      }
+    }
+  }
+  std::filesystem::current_path(before);
+  EXPECT_NE(shown, "");
+  EXPECT_EQ(run, shown);
+}
+
+// "Create" of "Create(location as FolderItem) As Boolean"
+std::string NameOf(const std::string& declaration) {
+  return declaration.substr(0, declaration.find_first_of("( "));
+}
+
+// Members by class. Constructors aren't among them.
+std::map<std::string, std::set<std::string>> RegisteredMembers() {
+  std::vector<const PluginClassRecord*> records = {&YDataBaseClass(), &YBaseObjectClass(),
+                                                   &YCursorClass(), &YFieldClass()};
+  for (const PluginClassRecord* record : TypedFieldClasses()) records.push_back(record);
+  std::map<std::string, std::set<std::string>> classes;
+  for (const PluginClassRecord* record : records) {
+    std::set<std::string>& members = classes[record->name];
+    for (const auto& property : std::span(record->properties, record->propertyCount)) {
+      members.insert(property.name);
+    }
+    for (const auto& method : std::span(record->methods, record->methodCount)) {
+      members.insert(NameOf(method.declaration));
+    }
+    members.erase(record->name);
+  }
+  return classes;
+}
+
+// The first word of each piece in backquotes.
+std::set<std::string> QuotedNames(const std::string& text) {
+  std::set<std::string> names;
+  std::size_t begin = text.find('`');
+  while (begin != std::string::npos) {
+    const std::size_t end = text.find('`', begin + 1);
+    const std::string quoted = text.substr(begin + 1, end - begin - 1);
+    names.insert(quoted.substr(0, quoted.find_first_of("([ ")));
+    begin = text.find('`', end + 1);
+  }
+  return names;
+}
+
+// Each section has the members of the classes in its heading, before the colon.
+TEST(ClassesPageTest, NamesAllMembers) {
+  std::map<std::string, std::set<std::string>> classes = RegisteredMembers();
+  std::set<std::string> expected, shown;
+  std::string heading;
+  const auto endSection = [&] {
+    EXPECT_EQ(shown, expected) << heading;
+    expected.clear();
+    shown.clear();
+  };
+  std::istringstream page(ReadPage());
+  for (std::string line; std::getline(page, line);) {
+    if (line.starts_with("### `")) {
+      endSection();
+      heading = line;
+      for (const std::string& name : QuotedNames(line.substr(0, line.find(':')))) {
+        ASSERT_TRUE(classes.contains(name)) << name;
+        expected.merge(classes.extract(name).mapped());
+      }
+    } else if (!heading.empty() && line.starts_with("| `")) {
+      for (const std::string& name : QuotedNames(line.substr(0, line.find(" |")))) {
+        const bool isConstructor = heading.find('`' + name + '`') != std::string::npos;
+        if (!isConstructor) shown.insert(name);
+      }
+    }
+  }
+  endSection();
+  EXPECT_TRUE(classes.empty()) << classes.begin()->first;
+}
+
+}  // namespace
