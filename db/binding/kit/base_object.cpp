@@ -193,16 +193,16 @@ void YDK_BaseObject::DeleteField(YDK_Field& field) {
   FBL_BaseField* const kernel = field.GetKernel();
   if (GetFieldIndex(&field) == 0 || !kernel || !mDataBase.Owns(this)) throw xFBL_FieldError();
   mDataBase.DeleteCursorsOf(*mKernel);
-  FBL_WholeChange change(&mDataBase.GetKernel());
   try {
+    FBL_WholeChange change(&mDataBase.GetKernel());
     mKernel->DeleteField(kernel);
+    if (mKernel->FieldIndex(kernel) != 0) throw xFBL_FieldError();
+    change.Finish();
   } catch (...) {
     FollowKernelFields();
     throw;
   }
-  if (mKernel->FieldIndex(kernel) != 0) throw xFBL_FieldError();
   RemoveField(field);
-  change.Finish();
 }
 
 YDK_Field* YDK_BaseObject::ChangeType(YDK_Field& field, u8 newType, u32 param) {
@@ -211,17 +211,17 @@ YDK_Field* YDK_BaseObject::ChangeType(YDK_Field& field, u8 newType, u32 param) {
   if (number == 0 || !field.GetKernel() || !mDataBase.Owns(this)) throw xFBL_FieldError();
   mDataBase.DeleteCursorsOf(*mKernel);
   CurrentDataBase = &mDataBase.GetKernel();
-  FBL_WholeChange change(&mDataBase.GetKernel());
   FBL_BaseField* kernel = nullptr;
   try {
+    FBL_WholeChange change(&mDataBase.GetKernel());
     kernel = mKernel->ChangeFieldType(field.GetKernel(), newType, param);
+    if (kernel) change.Finish();
   } catch (...) {
     FollowKernelFields();
     throw;
   }
   if (!kernel) return nullptr;
   const std::unique_ptr<YDK_Field> old = std::exchange(mFields[number], WrapKernelField(*kernel));
-  change.Finish();
   return mFields[number].get();
 }
 
