@@ -69,13 +69,6 @@ std::uint32_t Assembler::EmitJmp(std::int32_t distance) {
   return Size() - 4;
 }
 
-std::uint32_t Assembler::EmitJmp(Relocation function) {
-  mCode.Emit8(0xE9);
-  mCode.AddRelocation(std::move(function));
-  mCode.Emit32(0);
-  return Size() - 4;
-}
-
 std::uint32_t Assembler::EmitJcc(Condition condition, std::int32_t distance) {
   mCode.Emit8(0x0F);
   mCode.Emit8(static_cast<std::uint8_t>(0x80 + static_cast<int>(condition)));

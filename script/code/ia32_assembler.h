@@ -149,7 +149,6 @@ class Assembler {
   // for PatchJump.
   std::uint32_t EmitCallRel(Relocation function);
   std::uint32_t EmitJmp(std::int32_t distance = 0);
-  std::uint32_t EmitJmp(Relocation function);
   std::uint32_t EmitJcc(Condition condition, std::int32_t distance = 0);
   void PatchJump(std::uint32_t field, std::uint32_t target) {
     mCode.Write32At(field, target - (field + 4));

@@ -5,7 +5,7 @@
 
 namespace {
 
-// The least distance from one page of the stack to the next but one.
+// Above this size a frame counts when the stack is tested.
 constexpr std::int32_t kLargeFrame = 4096;
 // Frames up to this size are cleared without a loop.
 constexpr std::int32_t kSmallFrame = 64;

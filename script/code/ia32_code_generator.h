@@ -73,9 +73,8 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::vector<const IROperand*> parameters;  // the last one first
     std::vector<const IROperand*> arguments;   // of the coming call
     const IROperand* result = nullptr;
-    const IROperand* self =
-        nullptr;  // the object whose fields are named, which start at the offset
-    std::int32_t selfOffset = 0;
+    const IROperand* self = nullptr;  // the object whose fields are named
+    std::int32_t selfOffset = 0;      // where they start in it
 
     std::unordered_map<std::int32_t, std::uint32_t> labels;
     std::vector<Jump> jumps;

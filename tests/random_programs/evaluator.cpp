@@ -16,6 +16,7 @@
 #include <functional>
 #include <limits>
 #include <optional>
+#include <unordered_map>
 #include <utility>
 
 #include "random_programs/program.h"
@@ -41,6 +42,7 @@ struct Object {
 struct Operand {
   Slot* variable = nullptr;
   Slot value;
+  bool isBorrowed = false;
 
   Slot& Read() { return variable ? *variable : value; }
 };
@@ -50,12 +52,13 @@ struct Raised {
 };
 struct TakesTooLong {};
 
-// An object that an expression has. Those whose owners are kept for an assignment come last.
+// An object that an expression has, and the place of its variable among those of the procedure.
 struct Temporary {
   Object* object;
   std::int64_t statement;
-  bool isLate;
+  int order;
 };
+constexpr int kLast = std::numeric_limits<int>::max();
 
 struct Frame {
   const Procedure* procedure = nullptr;
@@ -63,6 +66,7 @@ struct Frame {
   std::deque<Slot> own;
   std::vector<Temporary> temporaries;
   Slot result;
+  std::int64_t statement = 0;  // the number of the current one
 };
 
 struct Array {
@@ -130,13 +134,15 @@ class Evaluator {
       mGlobals[kFuse].number = 0;
       raised = Raised{Failure::kOops};
     }
-    RunDestructor(object);
-    Object* const link = std::exchange(object.fields.object, nullptr);
-    try {
-      Release(link);
-    } catch (const Raised& other) {
-      raised = other;
-    }
+    const auto run = [&](const auto& action) {
+      try {
+        action();
+      } catch (const Raised& other) {
+        raised = other;
+      }
+    };
+    run([&] { RunDestructor(object); });
+    run([&] { Release(std::exchange(object.fields.object, nullptr)); });
     object.fields.text.clear();
     if (raised) throw *raised;
   }
@@ -161,8 +167,8 @@ class Evaluator {
   }
 
   // The expression has the object from now on, and lets go of it.
-  void Have(Object* object, bool isLate = false) {
-    if (object) mFrame->temporaries.push_back({object, mStatement, isLate});
+  void Have(Object* object, int order) {
+    if (object) mFrame->temporaries.push_back({object, mFrame->statement, order});
   }
   void Forget(Object* object) {
     std::vector<Temporary>& all = mFrame->temporaries;
@@ -249,7 +255,7 @@ class Evaluator {
     for (const Slot& own : mFrame->own) release(own.object);
     std::vector<Temporary> left = std::exchange(mFrame->temporaries, {});
     std::stable_sort(left.begin(), left.end(), [](const Temporary& a, const Temporary& b) {
-      return a.statement != b.statement ? a.statement < b.statement : a.isLate < b.isLate;
+      return a.statement != b.statement ? a.statement < b.statement : a.order < b.order;
     });
     for (const Temporary& temporary : left) release(temporary.object);
     if (raised) Release(std::exchange(mFrame->result.object, nullptr));
@@ -286,6 +292,23 @@ class Evaluator {
 
   // Expressions.
 
+  // Objects that an exception has left behind go in the order in which the compiler met them: those
+  // of the operands come before that of the whole. But a reference or the field of a variable is
+  // read by whoever uses it.
+  static bool IsReadLate(const Expression& e) {
+    return e.kind == Expression::kVariable ||
+           (e.kind == Expression::kField && e.parts[0]->kind == Expression::kVariable);
+  }
+  int Order(const Expression& e) { return mOrder[&e]; }
+
+  void SetOrder(const Expression& e) {
+    for (const ExpressionRef& part : e.parts) SetOrder(*part);
+    mOrder[&e] = mNextOrder++;
+    for (const ExpressionRef& part : e.parts) {
+      if (IsReadLate(*part)) mOrder[part.get()] = mNextOrder++;
+    }
+  }
+
   std::int32_t Number(const Expression& e) { return Evaluate(e).Read().number; }
 
   Operand OfNumber(std::int64_t number) {
@@ -300,12 +323,12 @@ class Evaluator {
     return operand;
   }
   // A value that was read somewhere, at its turn.
-  Operand Copy(const Slot& slot, Type type) {
+  Operand Copy(const Slot& slot, Type type, int order) {
     Operand operand;
     operand.value = slot;
     if (type != Type::kNode) operand.value.object = nullptr;
     Lock(operand.value.object);
-    Have(operand.value.object);
+    Have(operand.value.object, order);
     return operand;
   }
 
@@ -334,9 +357,23 @@ class Evaluator {
     const bool isVariable = owner.kind == Expression::kVariable;
     Object* const object = isVariable ? Place(owner.place).object : Evaluate(owner).value.object;
     if (!object) throw Raised{Failure::kNilObject};
-    const Operand value = Copy(object->fields, e.type);
+    const Operand value = Copy(object->fields, e.type, Order(e));
     if (!isVariable) Drop(object);
     return value;
+  }
+
+  // Whether an argument is passed without a reference of its own: it is sure to be there until the
+  // procedure takes one.
+  static bool IsBorrowed(const Expression& call, std::size_t argument) {
+    return call.parts[argument]->type == Type::kNode && IsReadLate(*call.parts[argument]) &&
+           std::none_of(
+               call.parts.begin() + static_cast<std::ptrdiff_t>(argument) + 1, call.parts.end(),
+               [](const ExpressionRef& later) { return !IsReadLate(*later) && MayRun(*later); });
+  }
+  void LetGo(Operand& operand) {
+    Forget(operand.value.object);
+    if (operand.value.object) operand.value.object->references--;
+    operand.isBorrowed = true;
   }
 
   Operand Call(const Expression& e) {
@@ -348,6 +385,7 @@ class Evaluator {
         operand.variable = &Place(e.parts[i]->place);
       } else {
         operand = Evaluate(*e.parts[i]);
+        if (!operand.variable && IsBorrowed(e, i)) LetGo(operand);
       }
       operands.push_back(std::move(operand));
     }
@@ -360,9 +398,9 @@ class Evaluator {
     } else {
       call();
     }
-    Have(result.value.object);
+    Have(result.value.object, Order(e));
     for (const Operand& operand : operands) {
-      if (!operand.variable) Drop(operand.value.object);
+      if (!operand.variable && !operand.isBorrowed) Drop(operand.value.object);
     }
     return result;
   }
@@ -381,19 +419,19 @@ class Evaluator {
     mObjects.push_back({e.nodeClass});
     Object* const object = &mObjects.back();
     made.value.object = object;
-    Have(object);
+    Have(object, Order(e));
     object->fields.number = Number(*e.parts[0]);
     if (e.nodeClass == NodeClass::kNode) object->fields.text = "n";
     return made;
   }
 
-  Operand PopNode() {
+  Operand PopNode(int order) {
     std::vector<Slot>& elements = ExistingArray(Type::kNode).elements;
     if (elements.empty()) throw Raised{Failure::kOutOfBounds};
     Operand popped;
     popped.value = elements.back();
     elements.pop_back();
-    Have(popped.value.object);
+    Have(popped.value.object, order);
     return popped;
   }
 
@@ -406,7 +444,7 @@ class Evaluator {
       case Expression::kLiteral:
         return OfText(e.text);
       case Expression::kVariable: {
-        if (Declared(e.place).isByRef) return Copy(Place(e.place), e.type);
+        if (Declared(e.place).isByRef) return Copy(Place(e.place), e.type, Order(e));
         Operand operand;
         operand.variable = &Place(e.place);
         return operand;
@@ -421,7 +459,7 @@ class Evaluator {
       case Expression::kLength:
         return OfNumber(static_cast<int>(Evaluate(part(0)).Read().text.size()));
       case Expression::kElement:
-        return Copy(Element(e.elementType, Number(part(0))), e.type);
+        return Copy(Element(e.elementType, Number(part(0))), e.type, Order(e));
       case Expression::kField:
         return ReadField(e);
       case Expression::kCall:
@@ -440,13 +478,13 @@ class Evaluator {
       case Expression::kNil:
         return {};
       case Expression::kPop:
-        return PopNode();
+        return PopNode(Order(e));
       case Expression::kCast: {
-        const Slot& cast = Place(part(0).place);
-        if (cast.object && !IsOfClass(cast.object, e.nodeClass)) {
+        Operand cast = Evaluate(part(0));
+        if (cast.Read().object && !IsOfClass(cast.Read().object, e.nodeClass)) {
           throw Raised{Failure::kIllegalCast};
         }
-        return Copy(cast, Type::kNode);
+        return Copy(cast.Read(), Type::kNode, Order(e));
       }
       default:
         return OfNumber(Test(e));
@@ -493,10 +531,21 @@ class Evaluator {
   bool Execute(const std::vector<Statement>& statements) {
     for (const Statement& statement : statements) {
       Step();
-      mStatement = ++mStatementCount;
+      mFrame->statement = ++mStatementCount;
+      for (const ExpressionRef& part : statement.parts) {
+        if (!mOrder.contains(part.get())) SetOrder(*part);
+      }
+      const std::int64_t number = mFrame->statement;
       if (Execute(statement)) return true;
+      EndStatement(number);
     }
     return false;
+  }
+
+  // What was cast is still there.
+  void EndStatement(std::int64_t number) {
+    std::vector<Temporary>& all = mFrame->temporaries;
+    while (!all.empty() && all.back().statement == number) Drop(all.back().object);
   }
 
   void AssignField(const Statement& s) {
@@ -507,7 +556,7 @@ class Evaluator {
         !IsSelf(s.place) && (MayRun(*s.parts[0]) || (isByRef && s.parts[0]->type == Type::kNode));
     if (isKept) {
       Lock(owner);
-      Have(owner, true);
+      Have(owner, kLast);
     }
     Operand value = Evaluate(*s.parts[0]);
     Store(s.parts[0]->type, owner->fields, value);
@@ -535,7 +584,7 @@ class Evaluator {
 
   bool ForEach(const Statement& s) {
     for (std::size_t i = 0; i < ExistingArray(s.elementType).elements.size(); i++) {
-      Operand element = Copy(ExistingArray(s.elementType).elements[i], s.elementType);
+      Operand element = Copy(ExistingArray(s.elementType).elements[i], s.elementType, 0);
       Store(s.elementType, Place(s.place), element);
       if (Execute(s.first)) return true;
       Step();
@@ -621,8 +670,9 @@ class Evaluator {
   Array mArrays[4];
   std::deque<Object> mObjects;  // also those that nobody has any more
   Frame* mFrame = nullptr;
-  std::int64_t mStatement = 0;
   std::int64_t mStatementCount = 0;
+  std::unordered_map<const Expression*, int> mOrder;
+  int mNextOrder = 1;
   int mSteps = 0;
 };
 

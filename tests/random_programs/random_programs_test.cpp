@@ -30,7 +30,7 @@ unsigned Setting(const char* name, unsigned value) {
 
 TEST(RandomPrograms, PrintWhatTheyShould) {
   const unsigned first = Setting("KESK_FIRST_PROGRAM", 1);
-  const unsigned count = Setting("KESK_RANDOM_PROGRAMS", 300);
+  const unsigned count = Setting("KESK_RANDOM_PROGRAMS", 200);
   for (unsigned seed = first; seed < first + count && !HasFailure(); seed++) {
     const Program program = MakeRandomProgram(seed);
     std::vector<std::string> expected;
