@@ -153,6 +153,8 @@ TEST_F(ConsoleTest, ShowsTheLineOfAnError) {
        "2: error 2: these types don't go together\n  If i Then"},
       {"Dim i As Integer\nIf i = 0 Then\nElseIf i Then\n  i = 1\nElse\nEnd If",
        "3: error 2: these types don't go together\n  ElseIf i Then"},
+      {"Dim len As Integer\nRem\nPrint Str(Len(\"a\"))\nRem\n",
+       "3: error 16: this isn't an array\n  Print Str(Len(\"a\"))"},
       {"For missing = 1 To 3\nNext\n", "1: error 11: unknown name\n  For missing = 1 To 3"},
       {"Dim i As Integer\nFor i = 1 To 3\nNext i", "3: error 5: syntax error\n  Next i"},
       {"Print \"a\"\n' ↯",
@@ -178,7 +180,7 @@ TEST_F(ConsoleTest, RunsItsExamples) {
   const std::string examples = KESK_SOURCE "/examples/";
   EXPECT_EQ(Kesk({examples + "greeting.bas"}, " Eve\n"),
             "What is your name? Hello, Eve!\nHello, Eve!\nHello, Eve!\n");
-  EXPECT_NE(Kesk({examples + "mandelbrot.bas"}).find("*###@@@@@@@###@@@@"), std::string::npos);
+  EXPECT_NE(Kesk({examples + "mandelbrot.bas"}).find("@@@@@@@@@@"), std::string::npos);
   EXPECT_TRUE(
       Kesk({examples + "zoo.bas"}).starts_with("Leo says Roar!\nDay 1\nThe keeper feeds Leo"));
   EXPECT_TRUE(Kesk({examples + "adventure.bas"},

@@ -10,11 +10,6 @@ namespace {
 
 constexpr int kSyntaxError = 5;  // always noticed at once
 
-bool HasCode(std::string_view line) {
-  line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
-  return !line.empty() && !line.starts_with("//") && !line.starts_with('\'');
-}
-
 bool StartsWith(const std::string& line, std::initializer_list<std::string_view> words) {
   const std::size_t start = std::min(line.find_first_not_of(" \t"), line.size());
   const auto isLetter = [](unsigned char c) { return std::isalpha(c); };
@@ -22,6 +17,13 @@ bool StartsWith(const std::string& line, std::initializer_list<std::string_view>
                    std::find_if_not(line.begin() + start, line.end(), isLetter));
   for (char& c : word) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
   return std::find(words.begin(), words.end(), word) != words.end();
+}
+
+bool HasCode(const std::string& line) {
+  std::string_view text = line;
+  text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+  return !text.empty() && !text.starts_with("//") && !text.starts_with('\'') &&
+         !StartsWith(line, {"rem"});
 }
 
 bool BeginsBlock(const std::string& line) {

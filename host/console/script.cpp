@@ -9,6 +9,7 @@
 #include <iterator>
 #include <stdexcept>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "host/console/compile_errors.h"
@@ -100,9 +101,11 @@ bool RunScript(const std::string& path) {
   host.Load("KSScript350");
   const host::Object script = host.New("KsScript");
   const std::vector<CompileError> errors = Compile(script, source);
+  int lastLine = -1;
   for (const CompileError& error : errors) {
     const int line = FindErrorLine(source, error,
                                    [&](const Lines& changed) { return Compile(script, changed); });
+    if (line == std::exchange(lastLine, line)) continue;  // it follows from the first one
     const std::string meaning = "error " + std::to_string(error.number) + ": " +
                                 DescribeCompileError(error.number) + "\n  " + lines[line];
     std::fprintf(stderr, "%s\n", InLine(path, line, meaning).c_str());
