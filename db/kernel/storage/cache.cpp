@@ -428,13 +428,12 @@ void FBL_Cache::WriteBackFile(FBL_File& file) {
   WriteBackRange(file, 0, kEndOfAllFiles);
 }
 
-void FBL_Cache::PrepareWrites() {
-  for (const auto& [key, block] : mDirtyBlocks) {
-    try {
-      const u64 start = RoundDown(key.second + block->mDirtyLow);
-      key.first->PrepareWrite(start, RoundUp(key.second + block->mDirtyHigh) - start);
-    } catch (const xFBL_DataFileError&) {
-    }
+void FBL_Cache::PrepareWrites(FBL_File& file) {
+  for (auto entry = mDirtyBlocks.lower_bound(BlockKey(&file, 0));
+       entry != mDirtyBlocks.end() && entry->first.first == &file; ++entry) {
+    const FBL_Block& block = *entry->second;
+    const u64 start = RoundDown(block.mOffset + block.mDirtyLow);
+    file.PrepareWrite(start, RoundUp(block.mOffset + block.mDirtyHigh) - start);
   }
 }
 

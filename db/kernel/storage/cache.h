@@ -126,9 +126,8 @@ class FBL_Cache {
   void WriteBackFile(FBL_File& file);
   void FlushAll();
 
-  // Tells the files of all dirty blocks that these will be written. What a file can't prepare, it
-  // reports when it is written.
-  void PrepareWrites();
+  // Tells the file that its dirty blocks will be written.
+  void PrepareWrites(FBL_File& file);
 
   void DropFileBlocks(FBL_File& file);  // without writing them back
 

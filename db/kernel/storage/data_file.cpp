@@ -360,17 +360,21 @@ void FBL_DataFile::VisitChangedTables(Visit visit) {
   }
 }
 
-void FBL_DataFile::PrepareTables() {
+void FBL_DataFile::PrepareWrites() {
   if (mReadOnly) return;
+  for (FBL_EmbededFile* const file : mEmbeddedFiles) {
+    try {
+      file->GetCache().PrepareWrites(*file);
+    } catch (const xFBL_DataFileError&) {  // told when that file is written
+    }
+  }
   VisitChangedTables([this](const u8*, u64 place, u32 count) { PrepareWrite(place, count); });
 }
 
 void FBL_DataFile::WriteTables() {
   if (mReadOnly) return;
-  PrepareTables();
-  VisitChangedTables([this](const u8* bytes, u64 place, u32 count) {
-    WriteAt(bytes, place, count);
-  });
+  VisitChangedTables(
+      [this](const u8* bytes, u64 place, u32 count) { WriteAt(bytes, place, count); });
   mFilesTable.mChangedFirst = mFilesTable.mChangedEnd = 0;
   mFilesTable.GetCache().DropFileBlocks(mFilesTable);
   mLinks.ClearChanges();

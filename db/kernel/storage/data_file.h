@@ -112,7 +112,7 @@ class FBL_DataFile : public FBL_FileWin {
   void WriteBackEmbeddedFiles();
   void WriteTables();
   void OnFlushed();
-  void PrepareTables();  // saves what WriteTables would overwrite now
+  void PrepareWrites();                            // saves what both would overwrite now
   bool HasChanged() const { return mHasChanged; }  // something was written since the last flush
 
   // Closes it without writing anything, as it would be after a crash; not marked as open any more

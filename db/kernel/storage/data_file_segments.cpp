@@ -1,4 +1,5 @@
-// How a container hands out its segments: chains, the growth of the link table, and compaction. data_file.cpp describes the layout.
+// How a container hands out its segments: chains, the growth of the link table, and compaction.
+// data_file.cpp describes the layout.
 #include <algorithm>
 #include <array>
 

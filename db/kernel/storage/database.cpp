@@ -356,7 +356,6 @@ void FBL_DataBase::Flush() {
   Files files = GetFiles();
   std::erase_if(files, [](const FBL_DataFile* file) { return !file->IsOpen(); });
   for (FBL_DataFile* const file : files) file->WriteBackEmbeddedFiles();
-  for (FBL_DataFile* const file : files) file->PrepareTables();
   for (FBL_DataFile* const file : files) file->WriteTables();
 
   for (FBL_DataFile* const file : files) {
@@ -368,9 +367,8 @@ void FBL_DataBase::Flush() {
 }
 
 void FBL_DataBase::PrepareWrites() {
-  GetMainCache()->PrepareWrites();
   for (FBL_DataFile* const file : GetFiles()) {
-    if (file->IsOpen()) file->PrepareTables();
+    if (file->IsOpen()) file->PrepareWrites();
   }
 }
 

@@ -72,7 +72,7 @@ class FBL_DataBase {
   void UpdateReadOnly();
   void Flush();
 
-  // Saves what the containers' dirty blocks and tables will overwrite.
+  // Saves in the undo log what the next flush will overwrite.
   void PrepareWrites();
 
   // Runs steps that can't be undone: when they fail, the database refuses further changes.

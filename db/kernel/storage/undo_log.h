@@ -76,7 +76,7 @@ class FBL_UndoLog {
   platform::OsFile mFile;
   FBL_FileWin* mDescription = nullptr;
   bool mIsWritable = false;
-  bool mIsOnDisk = false;  // the file's name, and the open word
+  bool mIsOnDisk = false;    // the file's name, and the open word
   bool mIsDoubtful = false;  // what was flushed isn't known until the next flush
   bool mHoldsSecrets = false;
   bool mHasRecords = false;
