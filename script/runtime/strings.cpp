@@ -2,9 +2,10 @@
 
 #include <utility>
 
+#include "runtime/text_encoding.h"
+
 std::int32_t RuntimeStringCompare(StringRecord* a, StringRecord* b) {
-  if (a == b) return 0;
-  return CompareNoCase(ScriptString::Of(a).View(), ScriptString::Of(b).View());
+  return SystemEncoding::Compare(ScriptString::Of(a), ScriptString::Of(b));
 }
 
 StringRecord* RuntimeAddString(StringRecord* a, StringRecord* b) {

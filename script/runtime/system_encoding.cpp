@@ -145,6 +145,34 @@ double ParseDigits(std::string_view text, std::uint32_t base) {
   return static_cast<std::int32_t>(value);
 }
 
+// The first `most` occurrences of `find`.
+ScriptString ReplaceOccurrences(const ScriptString& text, const ScriptString& find,
+                                const ScriptString& replacement, std::int64_t most) {
+  if (text.IsEmpty() || find.IsEmpty()) return text;
+  const std::string_view source = text.View();
+  std::int64_t count = 0;
+  for (std::int64_t offset = 0; count < most; count++) {
+    offset = FindOffset(source, find.View(), offset);
+    if (offset == kNotFound) break;
+    offset += find.Length();
+  }
+  if (count == 0) return text;
+
+  ScriptString result;
+  result.Allocate(source.size() + count * (std::int64_t{replacement.Length()} - find.Length()));
+  if (result.IsEmpty()) return result;
+  char* place = result.WritableAt(0);
+  std::int64_t copied = 0;
+  for (; count > 0; count--) {
+    const std::int64_t offset = FindOffset(source, find.View(), copied);
+    place = std::copy(source.begin() + copied, source.begin() + offset, place);
+    place = std::copy_n(replacement.CStr(), replacement.Length(), place);
+    copied = offset + find.Length();
+  }
+  std::copy(source.begin() + copied, source.end(), place);
+  return result;
+}
+
 ScriptString OneCharacter(char c) {
   return ScriptString(std::string_view(&c, 1));
 }
@@ -245,36 +273,12 @@ void SystemEncoding::ForgetFieldPosition() {
 
 ScriptString SystemEncoding::Replace(const ScriptString& text, const ScriptString& find,
                                      const ScriptString& replacement) {
-  if (text.IsEmpty() || find.IsEmpty()) return text;
-  const std::int64_t offset = FindOffset(text.View(), find.View(), 0);
-  if (offset == kNotFound) return text;
-  return ScriptStringConcat(ScriptStringConcat(ByteRange(text, 0, offset), replacement),
-                            ByteRange(text, offset + find.Length(), text.Length()));
+  return ReplaceOccurrences(text, find, replacement, 1);
 }
 
 ScriptString SystemEncoding::ReplaceAll(const ScriptString& text, const ScriptString& find,
                                         const ScriptString& replacement) {
-  if (text.IsEmpty() || find.IsEmpty()) return text;
-  const std::string_view source = text.View();
-  std::int64_t count = 0;
-  for (std::int64_t offset = FindOffset(source, find.View(), 0); offset != kNotFound; count++) {
-    offset = FindOffset(source, find.View(), offset + find.Length());
-  }
-  if (count == 0) return text;
-
-  ScriptString result;
-  result.Allocate(source.size() + count * (std::int64_t{replacement.Length()} - find.Length()));
-  if (result.IsEmpty()) return result;
-  char* place = result.WritableAt(0);
-  std::int64_t copied = 0;
-  for (; count > 0; count--) {
-    const std::int64_t offset = FindOffset(source, find.View(), copied);
-    place = std::copy(source.begin() + copied, source.begin() + offset, place);
-    place = std::copy_n(replacement.CStr(), replacement.Length(), place);
-    copied = offset + find.Length();
-  }
-  std::copy(source.begin() + copied, source.end(), place);
-  return result;
+  return ReplaceOccurrences(text, find, replacement, text.Length());
 }
 
 ScriptString SystemEncoding::Lowercase(const ScriptString& text) {
