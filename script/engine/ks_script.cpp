@@ -77,9 +77,10 @@ class HostScriptEngine : public ScriptEngine {
     DataOf(mOwner).State = kFailed;
   }
 
-  void RuntimeError(std::uint8_t, std::int32_t line) override {
+  void RuntimeError(std::uint8_t code, std::int32_t line) override {
     if (const auto handler = FindHandler<void(HostObject*, std::int32_t, HostObject*)>(events[3])) {
-      HostObject* const exception = PluginNewInstance("RuntimeException");
+      HostObject* const exception = PluginNewInstance(
+          code == kRuntimeErrorNoStack ? "stackOverflowException" : "RuntimeException");
       handler(mOwner, line, exception);
       KeskUnlockObject(exception);
     }

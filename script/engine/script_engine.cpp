@@ -9,6 +9,7 @@
 #include "engine/intrinsics.h"
 #include "engine/sliced_run.h"
 #include "glue/host_services.h"
+#include "platform/free_stack.h"
 #include "runtime/built_ins.h"
 #include "runtime/program_support.h"
 
@@ -27,6 +28,8 @@ struct CompiledProgram {
 };
 
 namespace {
+
+constexpr std::size_t kStackForRun = 128 << 10;
 
 const StringMap& LibrarySymbols() {
   static const StringMap& symbols = [&]() -> const StringMap& {
@@ -69,7 +72,7 @@ void ScriptEngine::SetContext(HostObject* context) {
 void ScriptEngine::DiscardProgram() {
   mProgram.reset();
   if (!mSlicedRun) return;
-  if (mSlicedRun->IsOnThisThread()) {
+  if (mSlicedRun->IsRunning()) {
     mSlicedRun->Discard();  // PartialRun waits for it
   } else {
     mSlicedRun.reset();
@@ -97,7 +100,14 @@ void ScriptEngine::Precompile() {
 }
 
 void ScriptEngine::Run() {
-  if (mSlicedRun && !mSlicedRun->IsOnThisThread()) mSlicedRun.reset();
+  // An event handler that runs the program again may do so without end.
+  const std::size_t freeStack = platform::GetFreeStack();
+  if (freeStack < kStackForRun) {
+    // Its event may run the program, too.
+    if (freeStack > kStackForRun / 2) RuntimeError(kRuntimeErrorNoStack, 0);
+    return;
+  }
+  if (mSlicedRun && !mSlicedRun->IsRunning()) mSlicedRun.reset();
   Precompile();
   const std::shared_ptr<CompiledProgram> program = mProgram;  // an event may discard it
   if (!program) return;
@@ -107,7 +117,7 @@ void ScriptEngine::Run() {
 }
 
 bool ScriptEngine::IsRunning() const {
-  return mRunCount > 0 || (mSlicedRun && mSlicedRun->IsOnThisThread());
+  return mRunCount > 0 || (mSlicedRun && mSlicedRun->IsRunning());
 }
 
 bool ScriptEngine::PartialRun(std::uint32_t milliseconds, bool fromBeginning) {

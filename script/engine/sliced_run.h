@@ -12,8 +12,8 @@ class SlicedRun {
   // Starts with the first slice. `run` runs the program with the slices that it gets. Throws
   // std::system_error if there is no thread to be had.
   explicit SlicedRun(std::function<void(TimeSlices&)> run)
-      : mThread([this, run = std::move(run)] {
-          run(mSlices);
+      : mRun(std::move(run)), mThread([this] {
+          mRun(mSlices);
           mSlices.End();
         }) {}
   SlicedRun(const SlicedRun&) = delete;
@@ -28,9 +28,13 @@ class SlicedRun {
   bool RunFor(std::chrono::milliseconds time) { return mSlices.RunFor(time); }
   // Makes it end soon, without waiting.
   void Discard() { mSlices.Discard(); }
-  bool IsOnThisThread() const { return mThread.get_id() == std::this_thread::get_id(); }
+  // Within RunFor. Who asks was called by an event handler of the program then, be it through other
+  // scripts and their threads: waiting for the program would take forever.
+  bool IsRunning() { return mSlices.IsRunning(); }
 
  private:
   TimeSlices mSlices;
+  // Kept here, so that what it holds is released on the thread that ends the run.
+  std::function<void(TimeSlices&)> mRun;
   std::thread mThread;
 };

@@ -23,9 +23,7 @@ RuntimeClass* GetBuiltInClass(BuiltInClass builtInClass) {
       info.superclass ? GetBuiltInClass(BuiltInClass::kRuntimeException) : nullptr;
   RuntimeClass* const table = RuntimeNewClass(superclass, 0, 0);
   if (!table) {
-    if (CurrentRun.services && !CurrentRun.isDiscarded) {
-      CurrentRun.services->ReportRuntimeError(kRuntimeErrorNoClassTable, 0);
-    }
+    ReportRuntimeError(kRuntimeErrorNoClassTable);
     return nullptr;
   }
   table->name = ScriptString(info.name).Share();

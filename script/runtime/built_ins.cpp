@@ -6,6 +6,7 @@
 #include "runtime/colours.h"
 #include "runtime/console.h"
 #include "runtime/exceptions.h"
+#include "runtime/floating_point_modes.h"
 #include "runtime/mathematics.h"
 #include "runtime/number_format.h"
 #include "runtime/objects.h"
@@ -17,14 +18,22 @@
 
 namespace {
 
+template <auto function, class... Numbers>
+double Compute(Numbers... numbers) {
+  const FloatingPointScope modes(kMathematicsModes);
+  // Read anew, or the compiler could move the call out of the scope.
+  const auto volatile standard = function;
+  return standard(numbers...);
+}
+
 // Functions of the standard library, which are overloaded.
 template <double (*function)(double)>
 const void* MathOf() {
-  return RoutineOf<function>();
+  return RoutineOf<Compute<function, double>>();
 }
 template <double (*function)(double, double)>
 const void* MathOf() {
-  return RoutineOf<function>();
+  return RoutineOf<Compute<function, double, double>>();
 }
 
 // Of a routine that takes any number of indexes.
@@ -74,7 +83,7 @@ const BuiltInFunction kFunctions[] = {
     {"LeftB", "s:si", "StringLeft", RoutineOf<SingleByteEncoding::Left>()},
     {"Len", "i:s", "StringDBCSLen", RoutineOf<SystemEncoding::Len>()},
     {"LenB", "i:s", "StringLen", RoutineOf<SingleByteEncoding::Len>()},
-    {"Log", "d:d", "RuntimeLog", RoutineOf<RuntimeLog>()},
+    {"Log", "d:d", "RuntimeLog", MathOf<std::log>()},
     {"Lowercase", "s:s", "StringLCase", RoutineOf<SystemEncoding::Lowercase>()},
     {"LTrim", "s:s", "runLTrim", RoutineOf<SystemEncoding::LTrim>()},
     {"Max", "d:dd", "RuntimeMax", RoutineOf<RuntimeMax>()},

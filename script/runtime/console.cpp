@@ -6,12 +6,15 @@
 #include "runtime/run_context.h"
 
 void Print(const ScriptString& text) {
-  if (CurrentRun.services) CurrentRun.services->Print(text.CStr(), text.Length());
+  if (!CurrentRun.services) return;
+  const FloatingPointScope modes(CurrentRun.hostModes);
+  CurrentRun.services->Print(text.CStr(), text.Length());
 }
 
 ScriptString Input(const ScriptString& prompt) {
   ScriptString answer;
   if (!CurrentRun.services) return answer;
+  const FloatingPointScope modes(CurrentRun.hostModes);
   std::int32_t length = 0;
   const std::unique_ptr<char[]> text(
       CurrentRun.services->Input(prompt.CStr(), prompt.Length(), &length));

@@ -66,12 +66,6 @@ void Deliver(RuntimeObject* exception, Origin origin) {
   }
 }
 
-void Report(std::uint8_t code) {
-  if (CurrentRun.services && !CurrentRun.isDiscarded) {
-    CurrentRun.services->ReportRuntimeError(code, 0);
-  }
-}
-
 // With one reference. What fails on the way gives the spare one, and raises nothing.
 RuntimeObject* MakeException(BuiltInClass exceptionClass) {
   CurrentRun.isMakingException = true;
@@ -87,11 +81,17 @@ void RaiseNew(BuiltInClass exceptionClass, Origin origin) {
   if (CurrentRun.isMakingException) return;
   RuntimeObject* const exception = MakeException(exceptionClass);
   Deliver(exception, origin);
-  Report(kRuntimeErrorException);
+  ReportRuntimeError(kRuntimeErrorException);
   RuntimeUnlockObject(exception);
 }
 
 }  // namespace
+
+void ReportRuntimeError(std::uint8_t code) {
+  if (!CurrentRun.services || CurrentRun.isDiscarded) return;
+  const FloatingPointScope modes(CurrentRun.hostModes);
+  CurrentRun.services->ReportRuntimeError(code, 0);
+}
 
 void RaiseNewException(BuiltInClass exceptionClass) {
   RaiseNew(exceptionClass, Origin::kLibrary);
@@ -100,7 +100,7 @@ void RaiseNewException(BuiltInClass exceptionClass) {
 void RaiseException(RuntimeObject* exception) {
   if (!exception) return RaiseNew(BuiltInClass::kNilObjectException, Origin::kScript);
   Deliver(exception, Origin::kScript);
-  Report(kRuntimeErrorException);
+  ReportRuntimeError(kRuntimeErrorException);
 }
 
 // One that has used up the stack passes through thousands of functions.
@@ -109,7 +109,7 @@ void ReraiseException(RuntimeObject* exception) {
   const RuntimeClass* const overflow =
       CurrentRun.builtInClasses[static_cast<int>(BuiltInClass::kStackOverflowException)];
   if (!exception || !overflow || exception->runtimeClass != overflow) {
-    Report(kRuntimeErrorException);
+    ReportRuntimeError(kRuntimeErrorException);
   }
 }
 

@@ -5,6 +5,9 @@
 
 #include "runtime/run_context.h"
 
+// Tells the host, unless the program has been discarded.
+void ReportRuntimeError(std::uint8_t code);
+
 // For the library's own failures.
 void RaiseNewException(BuiltInClass exceptionClass);
 

@@ -11,6 +11,8 @@ struct FloatingPointModes {
 
 // Nearest even, 53 bits, no interruptions.
 extern const FloatingPointModes kProgramModes;
+// The same with 64 bits. The mathematical functions of the C library count on them.
+extern const FloatingPointModes kMathematicsModes;
 
 FloatingPointModes GetFloatingPointModes();
 void SetFloatingPointModes(const FloatingPointModes& modes);

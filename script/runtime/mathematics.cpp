@@ -6,10 +6,6 @@ double RuntimeAbs(double x) {
   return x < 0 ? -x : x;
 }
 
-double RuntimeLog(double x) {
-  return std::log(x);
-}
-
 double RuntimeMax(double a, double b) {
   return a > b ? a : b;
 }

@@ -5,7 +5,6 @@
 #include <cstdint>
 
 double RuntimeAbs(double x);
-double RuntimeLog(double x);
 double RuntimeMax(double a, double b);  // b if they are equal or one is a NaN; RuntimeMin too
 double RuntimeMin(double a, double b);
 double RuntimeRound(double x);  // halves go up, also below 0

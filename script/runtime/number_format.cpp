@@ -9,7 +9,7 @@
 namespace {
 
 std::string PrintNumber(double value, bool isFixed, std::int32_t digits) {
-  if (value == 0) value = 0;  // never "-0"
+  if (value == 0 || std::isnan(value)) value = std::fabs(value);  // never "-0" or "-nan"
   return isFixed ? platform::FormatFixed(value, digits)
                  : platform::FormatScientific(value, digits - 1);
 }

@@ -1,13 +1,15 @@
 #pragma once
 
 #include <cstdint>
+#include <exception>
 #include <type_traits>
 
 #include "script_base/script_string.h"
 
 // Functions of the library work with ScriptStrings and bools. Generated code passes a text as a
 // borrowed StringRecord, takes one with a reference of its own, and has Booleans as whole words.
-// RoutineOf<Function>() is the address that it can call.
+// RoutineOf<Function>() is the address that it can call. No C++ exception leaves it: where there is
+// no memory, the result is 0 or the empty text.
 namespace routine {
 
 template <class T>
@@ -40,10 +42,18 @@ struct Adapter<function, Result (*)(Parameters...)> {
   using CrossingOf = Crossing<std::remove_cvref_t<T>>;
 
   static auto Call(typename CrossingOf<Parameters>::Word... words) {
-    if constexpr (std::is_void_v<Result>) {
-      function(CrossingOf<Parameters>::FromProgram(words)...);
-    } else {
-      return CrossingOf<Result>::ToProgram(function(CrossingOf<Parameters>::FromProgram(words)...));
+    const auto call = [&] {
+      if constexpr (std::is_void_v<Result>) {
+        function(CrossingOf<Parameters>::FromProgram(words)...);
+      } else {
+        return CrossingOf<Result>::ToProgram(
+            function(CrossingOf<Parameters>::FromProgram(words)...));
+      }
+    };
+    try {
+      return call();
+    } catch (const std::exception&) {
+      return decltype(call())();
     }
   }
 };

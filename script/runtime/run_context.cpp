@@ -6,6 +6,7 @@
 #include "runtime/exceptions.h"
 #include "runtime/objects.h"
 #include "runtime/stack_limit.h"
+#include "runtime/text_encoding.h"
 #include "runtime/time_slices.h"
 
 RunContext CurrentRun;
@@ -42,5 +43,6 @@ RunScope::RunScope(RuntimeServices& services, const void* gate, TimeSlices* slic
 RunScope::~RunScope() {
   ReleaseSpareException();
   FreeRuntimeClasses();
+  SystemEncoding::ForgetFieldPosition();
   SwitchRun(mOther);
 }

@@ -5,12 +5,13 @@
 // What happened in a running program, as its host knows it.
 enum : std::uint8_t {
   kRuntimeErrorException = 2,      // an exception was raised
+  kRuntimeErrorNoStack = 6,        // there isn't enough for a run inside an event handler
   kRuntimeErrorNoClassTable = 10,  // there was no memory for one
   kRuntimeErrorNoThread = 13,      // for a time slice
 };
 
-// The engine, as a running program reaches it. Called on the thread that runs the program. None of
-// these throws.
+// The engine, as a running program reaches it. Called on the thread that runs the program, with the
+// floating-point modes of its host. None of these throws.
 class RuntimeServices {
  public:
   virtual ~RuntimeServices() = default;

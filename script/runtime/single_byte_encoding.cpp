@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <charconv>
+#include <cstring>
 
 #include "runtime/byte_ranges.h"
 #include "runtime/text_encoding.h"
@@ -53,8 +54,12 @@ std::int32_t SingleByteEncoding::InStr(std::int32_t start, const ScriptString& t
                                        const ScriptString& find) {
   if (text.IsEmpty()) return 0;
   if (find.IsEmpty()) return start;
-  const std::size_t from = start > 1 ? start - 1 : 0;
-  return static_cast<std::int32_t>(text.View().find(find.View(), from) + 1);  // npos gives 0
+  const std::int32_t from = std::max(start, 1) - 1;
+  if (from >= text.Length()) return 0;
+  // Its time is proportional to the texts, as that of std::string_view::find isn't.
+  const void* const place =
+      memmem(text.CStr() + from, text.Length() - from, find.CStr(), find.Length());
+  return place ? static_cast<std::int32_t>(static_cast<const char*>(place) - text.CStr()) + 1 : 0;
 }
 
 std::int32_t SingleByteEncoding::InStrFromStart(const ScriptString& text,

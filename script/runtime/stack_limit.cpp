@@ -52,6 +52,9 @@ void YieldToHost() {
   static std::uint32_t lastTick;
   VisitSafePoint();
   if (!CurrentRun.services || platform::GetMillisecondTick() == lastTick) return;
-  CurrentRun.services->Yield();
+  {
+    const FloatingPointScope modes(CurrentRun.hostModes);
+    CurrentRun.services->Yield();
+  }
   lastTick = platform::GetMillisecondTick();
 }

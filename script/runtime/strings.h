@@ -4,7 +4,7 @@
 
 #include "script_base/script_string.h"
 
-std::int32_t RuntimeStringCompare(StringRecord* a, StringRecord* b);  // -1, 0 or 1, ignoring case
+std::int32_t RuntimeStringCompare(StringRecord* a, StringRecord* b);  // see SystemEncoding::Compare
 StringRecord* RuntimeAddString(StringRecord* a, StringRecord* b);
 // Puts the text behind the one in the place, which moves only now and then as it grows.
 void RuntimeAppendString(StringRecord** place, StringRecord* added);

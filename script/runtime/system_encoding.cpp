@@ -1,5 +1,6 @@
 #include <algorithm>
-#include <cstring>
+#include <utility>
+#include <vector>
 
 #include "platform/ascii.h"
 #include "platform/locale_profile.h"
@@ -64,12 +65,59 @@ bool Matches(const platform::CodePage& page, const char* text, std::string_view 
   return true;
 }
 
+// What the bytes of a text count as in a search. Second bytes of a character are equal to no
+// others.
+class SearchUnits {
+ public:
+  explicit SearchUnits(const platform::CodePage& page) : mPage(page) {}
+
+  std::uint16_t Next(char c) {
+    const auto byte = static_cast<std::uint8_t>(c);
+    const bool isSecond = std::exchange(mIsSecond, !mIsSecond && mPage.isLeadByte[byte]);
+    return isSecond ? 0x100 | byte : mPage.upperCase[byte];
+  }
+
+ private:
+  const platform::CodePage& mPage;
+  bool mIsSecond = false;
+};
+
+// FindOffset for long texts, which could be compared nearly to their end at every place of the
+// other one. After a difference this goes on with the longest beginning that fits there, as Knuth,
+// Morris and Pratt do it.
+std::int64_t FindLongText(std::string_view text, std::string_view find, std::int64_t from) {
+  const platform::CodePage& page = GetCodePage();
+  std::vector<std::uint16_t> wanted(find.size());
+  SearchUnits findUnits(page);
+  for (std::size_t i = 0; i < find.size(); i++) wanted[i] = findUnits.Next(find[i]);
+
+  // How much of the beginning the first i + 1 units end with, themselves aside.
+  std::vector<std::uint32_t> repeated(find.size());
+  const auto match = [&](std::uint32_t length, std::uint16_t unit) {
+    while (length > 0 && wanted[length] != unit) length = repeated[length - 1];
+    return length + (wanted[length] == unit);
+  };
+  for (std::size_t i = 1; i < find.size(); i++) repeated[i] = match(repeated[i - 1], wanted[i]);
+
+  SearchUnits textUnits(page);
+  std::uint32_t length = 0;
+  for (std::int64_t end = from; end < std::ssize(text);) {
+    length = match(length, textUnits.Next(text[end++]));
+    if (length == find.size()) return end - std::ssize(find);
+  }
+  return kNotFound;
+}
+
 // The next place at or after the offset where `find`, which isn't empty, stands.
 std::int64_t FindOffset(std::string_view text, std::string_view find, std::int64_t from) {
+  constexpr std::size_t kLongText = 64;
   const platform::CodePage& page = GetCodePage();
   const std::int64_t last = std::ssize(text) - std::ssize(find);
+  from = std::max<std::int64_t>(from, 0);
+  if (from > last) return kNotFound;
+  if (find.size() > kLongText) return FindLongText(text, find, from);
   const std::uint8_t first = page.upperCase[ByteAt(find, 0)];
-  for (std::int64_t offset = std::max<std::int64_t>(from, 0); offset <= last;) {
+  for (std::int64_t offset = from; offset <= last;) {
     if (page.upperCase[ByteAt(text, offset)] == first &&
         Matches(page, text.data() + offset, find)) {
       return offset;
@@ -143,6 +191,34 @@ double ParseDigits(std::string_view text, std::uint32_t base) {
     if (digit < base) value = value * base + digit;
   }
   return static_cast<std::int32_t>(value);
+}
+
+// The first `most` occurrences of `find`.
+ScriptString ReplaceOccurrences(const ScriptString& text, const ScriptString& find,
+                                const ScriptString& replacement, std::int64_t most) {
+  if (text.IsEmpty() || find.IsEmpty()) return text;
+  const std::string_view source = text.View();
+  std::int64_t count = 0;
+  for (std::int64_t offset = 0; count < most; count++) {
+    offset = FindOffset(source, find.View(), offset);
+    if (offset == kNotFound) break;
+    offset += find.Length();
+  }
+  if (count == 0) return text;
+
+  ScriptString result;
+  result.Allocate(source.size() + count * (std::int64_t{replacement.Length()} - find.Length()));
+  if (result.IsEmpty()) return result;
+  char* place = result.WritableAt(0);
+  std::int64_t copied = 0;
+  for (; count > 0; count--) {
+    const std::int64_t offset = FindOffset(source, find.View(), copied);
+    place = std::copy(source.begin() + copied, source.begin() + offset, place);
+    place = std::copy_n(replacement.CStr(), replacement.Length(), place);
+    copied = offset + find.Length();
+  }
+  std::copy(source.begin() + copied, source.end(), place);
+  return result;
 }
 
 ScriptString OneCharacter(char c) {
@@ -245,36 +321,12 @@ void SystemEncoding::ForgetFieldPosition() {
 
 ScriptString SystemEncoding::Replace(const ScriptString& text, const ScriptString& find,
                                      const ScriptString& replacement) {
-  if (text.IsEmpty() || find.IsEmpty()) return text;
-  const std::int64_t offset = FindOffset(text.View(), find.View(), 0);
-  if (offset == kNotFound) return text;
-  return ScriptStringConcat(ScriptStringConcat(ByteRange(text, 0, offset), replacement),
-                            ByteRange(text, offset + find.Length(), text.Length()));
+  return ReplaceOccurrences(text, find, replacement, 1);
 }
 
 ScriptString SystemEncoding::ReplaceAll(const ScriptString& text, const ScriptString& find,
                                         const ScriptString& replacement) {
-  if (text.IsEmpty() || find.IsEmpty()) return text;
-  const std::string_view source = text.View();
-  std::int64_t count = 0;
-  for (std::int64_t offset = FindOffset(source, find.View(), 0); offset != kNotFound; count++) {
-    offset = FindOffset(source, find.View(), offset + find.Length());
-  }
-  if (count == 0) return text;
-
-  ScriptString result;
-  result.Allocate(source.size() + count * (std::int64_t{replacement.Length()} - find.Length()));
-  if (result.IsEmpty()) return result;
-  char* place = result.WritableAt(0);
-  std::int64_t copied = 0;
-  for (; count > 0; count--) {
-    const std::int64_t offset = FindOffset(source, find.View(), copied);
-    place = std::copy(source.begin() + copied, source.begin() + offset, place);
-    place = std::copy_n(replacement.CStr(), replacement.Length(), place);
-    copied = offset + find.Length();
-  }
-  std::copy(source.begin() + copied, source.end(), place);
-  return result;
+  return ReplaceOccurrences(text, find, replacement, text.Length());
 }
 
 ScriptString SystemEncoding::Lowercase(const ScriptString& text) {

@@ -72,6 +72,28 @@ TEST(TextEncodingTest, Fields) {
   System::ForgetFieldPosition();
 }
 
+TEST(TextEncodingTest, LongTextsThatNearlyOccurEverywhere) {
+  const auto repeat = [](std::string_view text, int count) {
+    std::string repeated;
+    while (count-- > 0) repeated += text;
+    return repeated;
+  };
+  const std::string wanted = repeat("aab", 40) + "aaa";
+  const std::string text = repeat("aab", 50) + "b" + wanted + wanted;
+  for (std::size_t start = 0; start <= text.size(); start++) {
+    const auto expected = static_cast<std::int32_t>(text.find(wanted, start) + 1);
+    const auto position = static_cast<std::int32_t>(start + 1);
+    ASSERT_EQ(System::InStr(position, ScriptString(text), ScriptString(wanted)), expected) << start;
+    ASSERT_EQ(Byte::InStr(position, ScriptString(text), ScriptString(wanted)), expected) << start;
+  }
+
+  // Comparing each place by itself would take hours.
+  const ScriptString longText(repeat("a", 1'000'000));
+  const ScriptString missing(repeat("A", 500'000) + "b");
+  EXPECT_EQ(System::InStr(1, longText, missing), 0);
+  EXPECT_EQ(Byte::InStr(1, longText, ScriptString(repeat("a", 500'000) + "b")), 0);
+}
+
 TEST(TextEncodingTest, Replacements) {
   EXPECT_EQ(System::Replace("Abc", "a", "x"), "xbc");
   EXPECT_EQ(System::ReplaceAll("aaa", "a", "aa"), "aaaaaa");
@@ -124,6 +146,9 @@ TEST_F(DoubleByteTest, NoCharacterIsCut) {
   EXPECT_EQ(System::InStr(1, text, "a"), 0);  // a second byte
   EXPECT_EQ(System::InStr(1, text, "Y"), 3);
   EXPECT_EQ(System::InStr(9, text, ""), 3);
+  const ScriptString longText(std::string(100, 'a') + "<");
+  EXPECT_EQ(System::InStr(1, ScriptString("<" + std::string(longText.View())), longText), 0);
+  EXPECT_EQ(System::InStr(1, ScriptString("<<" + std::string(longText.View())), longText), 2);
   EXPECT_EQ(System::Uppercase(text), "X<aY");
   EXPECT_EQ(System::Trim("< <"), "< <");
 }

@@ -30,6 +30,11 @@ void TimeSlices::Discard() {
   }
 }
 
+bool TimeSlices::IsRunning() {
+  const std::lock_guard lock(mMutex);
+  return mState == State::kRunning;
+}
+
 void TimeSlices::End() {
   const std::lock_guard lock(mMutex);
   mState = State::kEnded;

@@ -31,13 +31,15 @@ class TimeSlices {
   // reported. Wakes it if it waits. From any thread, also from an event handler of the program.
   void Discard();
 
+  // Whether the program runs now, and doesn't wait for its next slice.
+  bool IsRunning();
+
   // The last thing that the program's thread does.
   void End();
 
   // For the run itself, on its thread: waits for the first slice.
   void Begin();
-  // `other` is where the record of the run that has been put
-  // aside for this one lies.
+  // `other` is where the record of the run that has been put aside for this one lies.
   void Attach(RunContext& other) { mOther = &other; }
   bool HasRequest() const { return mIsPauseWanted || mIsDiscardWanted; }
   void PauseIfAsked();
