@@ -49,10 +49,6 @@ bool Scope::Contains(const SmartRef<Symbol>& symbol) const {
   return std::find(mSymbols.begin(), mSymbols.end(), symbol) != mSymbols.end();
 }
 
-void Scope::SetSize(std::int32_t size) {
-  if (Check(size >= mDataSize, "InterRep")) mDataSize = size;
-}
-
 void Scope::AddConstant(const ScriptString& name, const IROperand& value) {
   if (!mConstants.Find(name.View())) mConstants.Add(name, value);
 }

@@ -88,8 +88,6 @@ class Scope : public Counted {
 
   const SimpleVector<SmartRef<Symbol>>& GetSymbols() const { return mSymbols; }
   std::int32_t GetSize() const { return mDataSize; }
-  // Scopes only grow.
-  void SetSize(std::int32_t size);
 
   // Named constants have a list of their own. The first of a name counts.
   void AddConstant(const ScriptString& name, const IROperand& value);

@@ -7,8 +7,8 @@ namespace {
 NamedLabel& FindOrAddLabel(const SemRef& name) {
   NameMap<NamedLabel>& labels = CurrentContext->namedLabels;
   const ScriptString text = name->ToString();
-  if (!labels.Find(text.View()))
-    labels.Add(text, {NewLabel().GetValue().GetInteger(), CurrentLine()});
+  if (NamedLabel* const known = labels.Find(text.View())) return *known;
+  labels.Add(text, {NewLabel().GetValue().GetInteger(), CurrentLine()});
   return *labels.Find(text.View());
 }
 

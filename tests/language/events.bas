@@ -58,6 +58,24 @@ Class LoudButton
   End Sub
 End Class
 
+// A handler may let go of the object that raises the event, and of its own.
+Dim lastListener As Listener
+
+Class Listener
+  WithEvents b As Button
+  Dim name As String
+
+  Sub BPressed(times As Integer) Handles b.Pressed
+    b = Button(Nil)
+    lastListener = Listener(Nil)
+    Print "still " + name
+  End Sub
+
+  Sub ~Listener()
+    Print "gone"
+  End Sub
+End Class
+
 // A handler has the parameters and the result of its event.
 Class Mistaken
   WithEvents b As Button
@@ -131,6 +149,11 @@ b.Press(1)            // expect: main, alone: 8
 // With the window, its handlers are gone.
 w = Window(Nil)
 b.Press(1)
+
+lastListener = New Listener
+lastListener.name = "here"
+lastListener.b = New Button("any")
+lastListener.b.Press(1)  // expect: still here | gone
 
 b = New LoudButton("Bell")
 b.Press(2)            // expect: Bell was pressed 2
