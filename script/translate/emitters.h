@@ -44,8 +44,8 @@ void EmitReleaseValue(const SemRef& value, SemCode& code);
 // They would live on until the procedure ends.
 void ReleaseTemporaries(SemCode& code, std::int32_t first = 0);
 // Releases all that the variables of the scope hold, but those that are borrowed. Where destructors
-// can still reach the variables, texts come after all objects, or a destructor could leave one there
-// that nobody releases.
+// can still reach the variables, texts come after all objects, or a destructor could leave one
+// there that nobody releases.
 SemRef FinalizeScope(const Scope& scope, const SemRef& excluded = {});
 SemRef FinalizeObjects(const Scope& scope, const SemRef& excluded = {});  // and arrays
 SemRef FinalizeTexts(const Scope& scope);
