@@ -261,7 +261,7 @@ class InterruptionTest : public KitTest {
       Run("insert into City (Name) values ('New')");
       Run("delete from City where Name = 'New'");
     }
-    ASSERT_NO_FATAL_FAILURE(CheckIndexes(*database, mWords));
+    ASSERT_EQ(Select("select Name from Added where Name = 'x'"), Rows{"x"});
     ASSERT_TRUE(database->GetKernel().Diagnose(report, true)) << report.View();
     database->Close();
   }

@@ -93,7 +93,7 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual void SetOwner(FBL_FieldOwner* owner) { mOwner = owner; }
   FBL_DataBase* GetDataBase() const;        // null before Attach
   FBL_DataBase* GetStoredDataBase() const;  // null also for a field of a temporary table
-  u16 FieldIndex() const;             // position in the table from 1; 0 when absent
+  u16 FieldIndex() const;                   // position in the table from 1; 0 when absent
   bool HasTemporaryOwner() const;
   FBL_BaseField* GetCloneSource() const { return mCloneSource; }  // itself unless cloned
   FBL_FieldProperties& GetProperties() const { return *mProperties; }

@@ -220,8 +220,10 @@ TEST_F(UndoLogTest, WithoutALogTheDatabaseIsReadOnly) {
   EXPECT_EQ(Open(), 0);
   EXPECT_TRUE(mDatabase->IsReadOnly());
   EXPECT_EQ(Read(), "flushed");
-  FBL_EmbededFile added(*mDatabase->GetDataFile(), {3, kKindTable, 0});
-  EXPECT_EQ(CodeOf([&] { added.Create(); }), platform::kAccessDenied);
+  const auto create = [this] {
+    FBL_EmbededFile(*mDatabase->GetDataFile(), {3, kKindTable, 0}).Create();
+  };
+  EXPECT_EQ(CodeOf(create), platform::kAccessDenied);
   EXPECT_NE(mDatabase->GetTempSpaceFile(true), mDatabase->GetIndexFile());
   CodeOf([this] { mDatabase->Close(); });
   EXPECT_TRUE(ReadFiles() == mClosed);
