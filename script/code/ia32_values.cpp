@@ -20,6 +20,13 @@ Condition ConditionOf(IROpcode comparison) {
   }
 }
 
+// For a < b, that of b > a.
+Condition Exchanged(Condition condition) {
+  return condition == Condition::kLess          ? Condition::kGreater
+         : condition == Condition::kLessOrEqual ? Condition::kNotLess
+                                                : condition;
+}
+
 bool IsIntegerComparison(IROpcode opcode) {
   return opcode == IROpcode::EQi || opcode == IROpcode::NEi || opcode == IROpcode::LTi ||
          opcode == IROpcode::LEi;
@@ -176,6 +183,9 @@ void IA32CodeGenerator::TranslateNegation(const IRInstruction& instruction) {
 Condition IA32CodeGenerator::CompareIntegers(const IRInstruction& instruction) {
   if (instruction.b.IsConstant() && !instruction.a.IsConstant()) {
     EmitCmpRMImm(Read(instruction.a), WordOf(instruction.b));
+  } else if (instruction.a.IsConstant() && !instruction.b.IsConstant()) {
+    EmitCmpRMImm(Read(instruction.b), WordOf(instruction.a));
+    return Exchanged(ConditionOf(instruction.opcode));
   } else {
     const Register left = Load(instruction.a);
     EmitCmpRegRM(left, Read(instruction.b));
