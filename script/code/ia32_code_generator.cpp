@@ -27,8 +27,14 @@ std::unique_ptr<CodeUnit> IA32CodeGenerator::Generate(const IRCode& program,
   BeginFunction(kMainFunctionName);
   mFunction.isMain = true;
   for (mNext = 0; mNext < program.Count();) {
-    const IRInstruction& instruction = program[mNext++];
+    const IRInstruction& instruction = program[mNext];
     mFunction.busy = 0;
+    if (IsNilTest(program, mNext)) {
+      mNext += kNilTestLength;
+      TranslateNilTest(instruction.a);
+      continue;
+    }
+    mNext++;
     Translate(instruction);
   }
   AddIA32Glue(*mUnit);
@@ -187,6 +193,7 @@ void IA32CodeGenerator::Translate(const IRInstruction& instruction) {
     case IROpcode::Debug:
       return;
     case IROpcode::Store:
+      if (StoreConstant(a, c)) return;
       return Store(Load(a), c);
     case IROpcode::Ref:
       return TranslateRef(a, c);

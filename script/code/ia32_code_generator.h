@@ -80,13 +80,15 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::vector<Jump> jumps;
     std::vector<Detour> detours;
     std::vector<std::uint32_t> boundsJumps;     // taken when an index lies outside its array
+    std::vector<std::uint32_t> nilJumps;        // taken when an object is nil
     std::vector<std::uint32_t> markers;         // that no clause has yet
     std::vector<std::uint32_t> discardJumps;    // from clauses to the default handler
     std::vector<std::uint32_t> stackPositions;  // fields that get the place of esp in the frame
 
     std::array<RegisterContents, kRegisterCount> registers;
-    Registers used = 0;  // written anywhere in it
-    Registers busy = 0;  // in the current instruction
+    std::vector<const Symbol*> thereObjects;  // variables that aren't nil, as a test has shown
+    Registers used = 0;                       // written anywhere in it
+    Registers busy = 0;                       // in the current instruction
     std::int32_t uses = 0;
   };
 
@@ -122,6 +124,8 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void Move(Register target, const Place& source);
   // The register's value is the variable's from now on.
   void Store(Register source, const IROperand& variable);
+  // Straight into memory, if the constant is a word and the variable lies there.
+  bool StoreConstant(const IROperand& constant, const IROperand& variable);
   void StoreFromX87(const IROperand& variable);
   void Forget(const Symbol& variable);
   // Makes the register free. What only it knows goes to memory.
@@ -162,8 +166,13 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void TranslateElementSearch(const IROperand& result);
   void TranslateLock(const IROperand& counted, RuntimeRoutine routine);
   void TranslateUnlock(const IROperand& counted, RuntimeRoutine routine);
-  bool HasDetours() const { return !mFunction.detours.empty() || !mFunction.boundsJumps.empty(); }
+  void TranslateNilTest(const IROperand& object);
+  bool HasDetours() const {
+    return !mFunction.detours.empty() || !mFunction.boundsJumps.empty() ||
+           !mFunction.nilJumps.empty();
+  }
   void EmitDetours();
+  void EmitFailure(std::vector<std::uint32_t>& jumps, const ScriptString& routine);
   void EmitDetour(const Detour& detour);
 
   const IRCode* mProgram = nullptr;
