@@ -21,6 +21,7 @@
 
 #include <array>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "code/code_generator.h"
@@ -65,6 +66,15 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::int32_t label;
   };
 
+  // A loop whose first instruction decides whether it goes on. The jump at its end decides that
+  // itself, and leads behind the first decision.
+  struct Loop {
+    const IRInstruction* comparison;
+    const IROperand* end;
+    bool endsWhenTrue;
+    std::uint32_t body;
+  };
+
   // What is known of the function that is being written.
   struct Function {
     bool isMain = false;
@@ -78,6 +88,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
 
     std::unordered_map<std::int32_t, std::uint32_t> labels;
     std::vector<Jump> jumps;
+    std::unordered_map<std::int32_t, Loop> loops;  // by their labels
     std::vector<Detour> detours;
     std::vector<std::uint32_t> boundsJumps;     // taken when an index lies outside its array
     std::vector<std::uint32_t> nilJumps;        // taken when an object is nil
@@ -105,6 +116,8 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void EmitResult();
   void Translate(const IRInstruction& instruction);
   void TranslateLabel(const IRInstruction& instruction);
+  void FindLoops();
+  void TranslateJump(const IROperand& label);
   void EmitJumpTo(const IROperand& label);
   void EmitJumpTo(const IROperand& label, Condition condition);
 
@@ -144,6 +157,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void TranslateDoubleArithmetic(const IRInstruction& instruction);
   void TranslateDivision(const IRInstruction& instruction);
   void TranslateNegation(const IRInstruction& instruction);
+  void NoteLoop(const IRInstruction& comparison, const IROperand& end, bool endsWhenTrue);
   Condition CompareIntegers(const IRInstruction& instruction);
   void TranslateIntegerComparison(const IRInstruction& instruction);
   void TranslateDoubleComparison(const IRInstruction& instruction);
@@ -177,6 +191,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
 
   const IRCode* mProgram = nullptr;
   std::int32_t mNext = 0;  // the instruction after the current one
+  std::unordered_set<std::int32_t> mLoopLabels;
   const SimpleVector<SmartRef<Scope>>* mScopes = nullptr;
   std::unique_ptr<VariableUses> mUses;
   std::unique_ptr<CodeUnit> mUnit;

@@ -242,6 +242,19 @@ void IA32CodeGenerator::TranslateIntegerBranch(const IRInstruction& instruction,
                                                const IROperand& label, bool isTaken) {
   const Condition condition = CompareIntegers(instruction);
   EmitJumpTo(label, isTaken ? condition : Opposite(condition));
+  NoteLoop(instruction, label, isTaken);
+}
+
+void IA32CodeGenerator::NoteLoop(const IRInstruction& comparison, const IROperand& end,
+                                 bool endsWhenTrue) {
+  const IRInstruction* const before = &comparison - 1;
+  if (&comparison == &(*mProgram)[0] || before->opcode != IROpcode::Label) return;
+  const IROperand& label = before->a;
+  if (label.GetType().Is(TypeKind::kString)) return;
+  const std::int32_t number = label.GetValue().GetInteger();
+  if (!mLoopLabels.count(number)) return;
+  ForgetAll();  // the jump comes with other registers
+  mFunction.loops[number] = {&comparison, &end, endsWhenTrue, Size()};
 }
 
 // UCOMISD compares like unsigned numbers. A NaN is "below" and "equal" to everything, and sets the
