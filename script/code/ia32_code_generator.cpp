@@ -8,7 +8,7 @@ namespace {
 // Above this size a frame counts when the stack is tested.
 constexpr std::int32_t kLargeFrame = 4096;
 // Frames up to this size are cleared without a loop.
-constexpr std::int32_t kSmallFrame = 64;
+constexpr std::int32_t kSmallFrame = 256;
 
 }  // namespace
 
@@ -28,7 +28,8 @@ std::unique_ptr<CodeUnit> IA32CodeGenerator::Generate(const IRCode& program,
   BeginFunction(kMainFunctionName);
   mFunction.isMain = true;
   for (mNext = 0; mNext < program.Count();) {
-    const IRInstruction& instruction = program[mNext];
+    mCurrent = mNext;
+    const IRInstruction& instruction = program[mCurrent];
     mFunction.busy = 0;
     if (IsNilTest(program, mNext)) {
       mNext += kNilTestLength;

@@ -190,7 +190,8 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void EmitDetour(const Detour& detour);
 
   const IRCode* mProgram = nullptr;
-  std::int32_t mNext = 0;  // the instruction after the current one
+  std::int32_t mCurrent = 0;  // the instruction that is being translated
+  std::int32_t mNext = 0;     // the one after it
   std::unordered_set<std::int32_t> mLoopLabels;
   const SimpleVector<SmartRef<Scope>>* mScopes = nullptr;
   std::unique_ptr<VariableUses> mUses;

@@ -247,9 +247,8 @@ void IA32CodeGenerator::TranslateIntegerBranch(const IRInstruction& instruction,
 
 void IA32CodeGenerator::NoteLoop(const IRInstruction& comparison, const IROperand& end,
                                  bool endsWhenTrue) {
-  const IRInstruction* const before = &comparison - 1;
-  if (&comparison == &(*mProgram)[0] || before->opcode != IROpcode::Label) return;
-  const IROperand& label = before->a;
+  if (mCurrent == 0 || (*mProgram)[mCurrent - 1].opcode != IROpcode::Label) return;
+  const IROperand& label = (*mProgram)[mCurrent - 1].a;
   if (label.GetType().Is(TypeKind::kString)) return;
   const std::int32_t number = label.GetValue().GetInteger();
   if (!mLoopLabels.count(number)) return;
