@@ -9,12 +9,7 @@
 #include "platform/number_text.h"
 #include "script_base/small_blocks.h"
 
-void StringRecord::AddRef(StringRecord* record) {
-  if (record) record->references++;
-}
-
-void StringRecord::Release(StringRecord* record) {
-  if (!record || --record->references > 0) return;
+void StringRecord::Free(StringRecord* record) {
   SmallBlockFree(record->buffer, record->capacity);
   SmallBlockFree(record, sizeof(StringRecord));
 }

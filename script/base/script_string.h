@@ -18,8 +18,15 @@ struct StringRecord {
   std::int32_t encoding;
 
   // Both take null.
-  static void AddRef(StringRecord* record);
-  static void Release(StringRecord* record);
+  static void AddRef(StringRecord* record) {
+    if (record) record->references++;
+  }
+  static void Release(StringRecord* record) {
+    if (record && --record->references <= 0) Free(record);
+  }
+
+ private:
+  static void Free(StringRecord* record);
 };
 static_assert(sizeof(StringRecord) == 20 && offsetof(StringRecord, buffer) == 4 &&
               offsetof(StringRecord, length) == 12);

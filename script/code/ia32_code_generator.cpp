@@ -8,7 +8,7 @@ namespace {
 // Above this size a frame counts when the stack is tested.
 constexpr std::int32_t kLargeFrame = 4096;
 // Frames up to this size are cleared without a loop.
-constexpr std::int32_t kSmallFrame = 64;
+constexpr std::int32_t kSmallFrame = 256;
 
 }  // namespace
 
@@ -24,11 +24,19 @@ std::unique_ptr<CodeUnit> IA32CodeGenerator::Generate(const IRCode& program,
     }
   }
 
+  FindLoops();
   BeginFunction(kMainFunctionName);
   mFunction.isMain = true;
   for (mNext = 0; mNext < program.Count();) {
-    const IRInstruction& instruction = program[mNext++];
+    mCurrent = mNext;
+    const IRInstruction& instruction = program[mCurrent];
     mFunction.busy = 0;
+    if (IsNilTest(program, mNext)) {
+      mNext += kNilTestLength;
+      TranslateNilTest(instruction.a);
+      continue;
+    }
+    mNext++;
     Translate(instruction);
   }
   AddIA32Glue(*mUnit);
@@ -187,6 +195,7 @@ void IA32CodeGenerator::Translate(const IRInstruction& instruction) {
     case IROpcode::Debug:
       return;
     case IROpcode::Store:
+      if (StoreConstant(a, c)) return;
       return Store(Load(a), c);
     case IROpcode::Ref:
       return TranslateRef(a, c);
@@ -235,7 +244,7 @@ void IA32CodeGenerator::Translate(const IRInstruction& instruction) {
     case IROpcode::Label:
       return TranslateLabel(instruction);
     case IROpcode::Jump:
-      return EmitJumpTo(c);
+      return TranslateJump(c);
     case IROpcode::IfEQi:
     case IROpcode::IfNEi:
     case IROpcode::IfLTi:
@@ -290,6 +299,29 @@ void IA32CodeGenerator::TranslateLabel(const IRInstruction& instruction) {
     ForgetAll();
     mFunction.labels.emplace(label.GetValue().GetInteger(), Size());
   }
+}
+
+// A jump backward leads to the label of a loop.
+void IA32CodeGenerator::FindLoops() {
+  mLoopLabels.clear();
+  std::unordered_set<std::int32_t> passed;
+  for (const IRInstruction& instruction : *mProgram) {
+    if (instruction.opcode == IROpcode::Label && !instruction.a.GetType().Is(TypeKind::kString)) {
+      passed.insert(instruction.a.GetValue().GetInteger());
+    } else if (instruction.opcode == IROpcode::Jump) {
+      const std::int32_t label = instruction.c.GetValue().GetInteger();
+      if (passed.count(label)) mLoopLabels.insert(label);
+    }
+  }
+}
+
+void IA32CodeGenerator::TranslateJump(const IROperand& label) {
+  const auto found = mFunction.loops.find(label.GetValue().GetInteger());
+  if (found == mFunction.loops.end()) return EmitJumpTo(label);
+  const Loop& loop = found->second;
+  const Condition condition = CompareIntegers(*loop.comparison);
+  PatchJump(EmitJcc(loop.endsWhenTrue ? Opposite(condition) : condition), loop.body);
+  EmitJumpTo(*loop.end);
 }
 
 void IA32CodeGenerator::EmitJumpTo(const IROperand& label) {

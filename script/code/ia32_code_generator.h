@@ -21,6 +21,7 @@
 
 #include <array>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "code/code_generator.h"
@@ -65,6 +66,15 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::int32_t label;
   };
 
+  // A loop whose first instruction decides whether it goes on. The jump at its end decides that
+  // itself, and leads behind the first decision.
+  struct Loop {
+    const IRInstruction* comparison;
+    const IROperand* end;
+    bool endsWhenTrue;
+    std::uint32_t body;
+  };
+
   // What is known of the function that is being written.
   struct Function {
     bool isMain = false;
@@ -78,15 +88,18 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
 
     std::unordered_map<std::int32_t, std::uint32_t> labels;
     std::vector<Jump> jumps;
+    std::unordered_map<std::int32_t, Loop> loops;  // by their labels
     std::vector<Detour> detours;
     std::vector<std::uint32_t> boundsJumps;     // taken when an index lies outside its array
+    std::vector<std::uint32_t> nilJumps;        // taken when an object is nil
     std::vector<std::uint32_t> markers;         // that no clause has yet
     std::vector<std::uint32_t> discardJumps;    // from clauses to the default handler
     std::vector<std::uint32_t> stackPositions;  // fields that get the place of esp in the frame
 
     std::array<RegisterContents, kRegisterCount> registers;
-    Registers used = 0;  // written anywhere in it
-    Registers busy = 0;  // in the current instruction
+    std::vector<const Symbol*> thereObjects;  // variables that aren't nil, as a test has shown
+    Registers used = 0;                       // written anywhere in it
+    Registers busy = 0;                       // in the current instruction
     std::int32_t uses = 0;
   };
 
@@ -103,6 +116,8 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void EmitResult();
   void Translate(const IRInstruction& instruction);
   void TranslateLabel(const IRInstruction& instruction);
+  void FindLoops();
+  void TranslateJump(const IROperand& label);
   void EmitJumpTo(const IROperand& label);
   void EmitJumpTo(const IROperand& label, Condition condition);
 
@@ -122,6 +137,8 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void Move(Register target, const Place& source);
   // The register's value is the variable's from now on.
   void Store(Register source, const IROperand& variable);
+  // Straight into memory, if the constant is a word and the variable lies there.
+  bool StoreConstant(const IROperand& constant, const IROperand& variable);
   void StoreFromX87(const IROperand& variable);
   void Forget(const Symbol& variable);
   // Makes the register free. What only it knows goes to memory.
@@ -140,6 +157,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void TranslateDoubleArithmetic(const IRInstruction& instruction);
   void TranslateDivision(const IRInstruction& instruction);
   void TranslateNegation(const IRInstruction& instruction);
+  void NoteLoop(const IRInstruction& comparison, const IROperand& end, bool endsWhenTrue);
   Condition CompareIntegers(const IRInstruction& instruction);
   void TranslateIntegerComparison(const IRInstruction& instruction);
   void TranslateDoubleComparison(const IRInstruction& instruction);
@@ -162,12 +180,19 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void TranslateElementSearch(const IROperand& result);
   void TranslateLock(const IROperand& counted, RuntimeRoutine routine);
   void TranslateUnlock(const IROperand& counted, RuntimeRoutine routine);
-  bool HasDetours() const { return !mFunction.detours.empty() || !mFunction.boundsJumps.empty(); }
+  void TranslateNilTest(const IROperand& object);
+  bool HasDetours() const {
+    return !mFunction.detours.empty() || !mFunction.boundsJumps.empty() ||
+           !mFunction.nilJumps.empty();
+  }
   void EmitDetours();
+  void EmitFailure(std::vector<std::uint32_t>& jumps, const ScriptString& routine);
   void EmitDetour(const Detour& detour);
 
   const IRCode* mProgram = nullptr;
-  std::int32_t mNext = 0;  // the instruction after the current one
+  std::int32_t mCurrent = 0;  // the instruction that is being translated
+  std::int32_t mNext = 0;     // the one after it
+  std::unordered_set<std::int32_t> mLoopLabels;
   const SimpleVector<SmartRef<Scope>>* mScopes = nullptr;
   std::unique_ptr<VariableUses> mUses;
   std::unique_ptr<CodeUnit> mUnit;

@@ -24,21 +24,19 @@ RelocatableCode EnterCpp(const char* name, bool isHost) {
 
   // The arguments' size stands in the instruction behind the call that removes them, 81 C4.
   code.EmitMovRegRM(kEdx, Place::At(kEbp, 4));
-  code.EmitXorRegRM(kEcx, kEcx);
+  code.EmitAndRMImm(kEsp, -16);
   code.EmitCmpRM16Imm16(Place::At(kEdx), 0xC481);
   const std::uint32_t withoutArguments = code.EmitJcc(Condition::kNotEqual);
   code.EmitMovRegRM(kEcx, Place::At(kEdx, 2));
-  code.PatchJumpToHere(withoutArguments);
   code.EmitSubRegRM(kEsp, kEcx);
   code.EmitAndRMImm(kEsp, -16);
 
   const std::uint32_t loop = code.Size();
+  code.EmitMovRegRM(kEdx, Place::Indexed(kEbp, kEcx).Plus(4));
+  code.EmitMovRMReg(Place::Indexed(kEsp, kEcx).Plus(-4), kEdx);
   code.EmitSubRMImm(kEcx, 4);
-  const std::uint32_t done = code.EmitJcc(Condition::kBelow);
-  code.EmitMovRegRM(kEdx, Place::Indexed(kEbp, kEcx).Plus(8));
-  code.EmitMovRMReg(Place::Indexed(kEsp, kEcx), kEdx);
-  code.PatchJump(code.EmitJmp(), loop);
-  code.PatchJumpToHere(done);
+  code.PatchJump(code.EmitJcc(Condition::kNotEqual), loop);
+  code.PatchJumpToHere(withoutArguments);
 
   if (isHost) SetModes(code, kHostModesName);
   code.EmitCallRM(kEax);

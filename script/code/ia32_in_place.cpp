@@ -1,5 +1,7 @@
 // Routines of the library that take a few instructions as a rule: these stand in the code itself,
 // and the routine is called for the rest.
+#include <algorithm>
+
 #include "code/ia32_code_generator.h"
 #include "runtime/program_support.h"
 #include "script_base/program_layout.h"
@@ -138,14 +140,31 @@ void IA32CodeGenerator::TranslateUnlock(const IROperand& counted, RuntimeRoutine
   ForgetShared();  // a destructor may have run
 }
 
+// Once for a variable, until it may have changed.
+void IA32CodeGenerator::TranslateNilTest(const IROperand& object) {
+  const Symbol* const variable = object.GetSymbol().Get();
+  std::vector<const Symbol*>& there = mFunction.thereObjects;
+  if (std::find(there.begin(), there.end(), variable) != there.end()) return CountRead(object);
+  EmitCmpRMImm(Read(object), 0);
+  mFunction.nilJumps.push_back(EmitJcc(Condition::kEqual));
+  there.push_back(variable);
+}
+
 void IA32CodeGenerator::EmitDetours() {
   for (const Detour& detour : mFunction.detours) EmitDetour(detour);
   mFunction.detours.clear();
 
-  if (mFunction.boundsJumps.empty()) return;
-  for (const std::uint32_t jump : mFunction.boundsJumps) PatchJumpToHere(jump);
-  mFunction.boundsJumps.clear();
-  EmitCallRel({RelocationKind::kCall, Callee::kLibrary, kIndexOutOfBoundsName});
+  EmitFailure(mFunction.boundsJumps, kIndexOutOfBoundsName);
+  EmitFailure(mFunction.nilJumps, NameOf(RuntimeRoutine::RuntimeNilObject));
+}
+
+// Raises an exception, from which the program doesn't come back here.
+void IA32CodeGenerator::EmitFailure(std::vector<std::uint32_t>& jumps,
+                                    const ScriptString& routine) {
+  if (jumps.empty()) return;
+  for (const std::uint32_t jump : jumps) PatchJumpToHere(jump);
+  jumps.clear();
+  EmitCallRel({RelocationKind::kCall, Callee::kLibrary, routine});
   EmitCallSiteMarker();
   EmitUd2();
 }

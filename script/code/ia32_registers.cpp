@@ -208,6 +208,18 @@ void IA32CodeGenerator::Store(Register source, const IROperand& variable) {
   mFunction.registers[source].variables.push_back(&symbol);
 }
 
+bool IA32CodeGenerator::StoreConstant(const IROperand& constant, const IROperand& variable) {
+  if (!constant.IsConstant() || constant.GetType().Is(TypeKind::kString) || IsDouble(constant) ||
+      variable.IsConstant() || IsDouble(variable)) {
+    return false;
+  }
+  const Symbol& symbol = *variable.GetSymbol();
+  if ((*mUses)[symbol].isTransient) return false;
+  Forget(symbol);
+  EmitMovRMImm(Home(symbol), WordOf(constant));
+  return true;
+}
+
 void IA32CodeGenerator::StoreFromX87(const IROperand& variable) {
   if (!Check(!variable.IsConstant(), "CGIA32")) return;
   const Symbol& symbol = *variable.GetSymbol();
@@ -221,6 +233,7 @@ void IA32CodeGenerator::StoreFromX87(const IROperand& variable) {
 }
 
 void IA32CodeGenerator::Forget(const Symbol& variable) {
+  std::erase(mFunction.thereObjects, &variable);
   for (RegisterContents& contents : mFunction.registers) {
     std::erase(contents.variables, &variable);
   }
@@ -253,6 +266,8 @@ void IA32CodeGenerator::VacateForCall() {
 }
 
 void IA32CodeGenerator::ForgetShared() {
+  std::erase_if(mFunction.thereObjects,
+                [&](const Symbol* variable) { return (*mUses)[*variable].isShared; });
   for (RegisterContents& contents : mFunction.registers) {
     std::erase_if(contents.variables,
                   [&](const Symbol* variable) { return (*mUses)[*variable].isShared; });
@@ -260,5 +275,6 @@ void IA32CodeGenerator::ForgetShared() {
 }
 
 void IA32CodeGenerator::ForgetAll() {
+  mFunction.thereObjects.clear();
   for (RegisterContents& contents : mFunction.registers) contents.variables.clear();
 }

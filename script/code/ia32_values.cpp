@@ -20,6 +20,13 @@ Condition ConditionOf(IROpcode comparison) {
   }
 }
 
+// For a < b, that of b > a.
+Condition Exchanged(Condition condition) {
+  return condition == Condition::kLess          ? Condition::kGreater
+         : condition == Condition::kLessOrEqual ? Condition::kNotLess
+                                                : condition;
+}
+
 bool IsIntegerComparison(IROpcode opcode) {
   return opcode == IROpcode::EQi || opcode == IROpcode::NEi || opcode == IROpcode::LTi ||
          opcode == IROpcode::LEi;
@@ -176,6 +183,9 @@ void IA32CodeGenerator::TranslateNegation(const IRInstruction& instruction) {
 Condition IA32CodeGenerator::CompareIntegers(const IRInstruction& instruction) {
   if (instruction.b.IsConstant() && !instruction.a.IsConstant()) {
     EmitCmpRMImm(Read(instruction.a), WordOf(instruction.b));
+  } else if (instruction.a.IsConstant() && !instruction.b.IsConstant()) {
+    EmitCmpRMImm(Read(instruction.b), WordOf(instruction.a));
+    return Exchanged(ConditionOf(instruction.opcode));
   } else {
     const Register left = Load(instruction.a);
     EmitCmpRegRM(left, Read(instruction.b));
@@ -232,6 +242,18 @@ void IA32CodeGenerator::TranslateIntegerBranch(const IRInstruction& instruction,
                                                const IROperand& label, bool isTaken) {
   const Condition condition = CompareIntegers(instruction);
   EmitJumpTo(label, isTaken ? condition : Opposite(condition));
+  NoteLoop(instruction, label, isTaken);
+}
+
+void IA32CodeGenerator::NoteLoop(const IRInstruction& comparison, const IROperand& end,
+                                 bool endsWhenTrue) {
+  if (mCurrent == 0 || (*mProgram)[mCurrent - 1].opcode != IROpcode::Label) return;
+  const IROperand& label = (*mProgram)[mCurrent - 1].a;
+  if (label.GetType().Is(TypeKind::kString)) return;
+  const std::int32_t number = label.GetValue().GetInteger();
+  if (!mLoopLabels.count(number)) return;
+  ForgetAll();  // the jump comes with other registers
+  mFunction.loops[number] = {&comparison, &end, endsWhenTrue, Size()};
 }
 
 // UCOMISD compares like unsigned numbers. A NaN is "below" and "equal" to everything, and sets the

@@ -1,7 +1,27 @@
 #include "code/variable_uses.h"
 
+bool IsNilTest(const IRCode& program, std::int32_t index) {
+  if (index + kNilTestLength > program.Count()) return false;
+  const IRInstruction& test = program[index];
+  const IRInstruction& call = program[index + 1];
+  const IRInstruction& label = program[index + 2];
+  return test.opcode == IROpcode::IfNEi && !test.a.IsConstant() &&
+         test.a.GetType().Is(TypeKind::kObject) && call.opcode == IROpcode::Intrn &&
+         call.a.GetValue().GetInteger() ==
+             static_cast<std::int32_t>(RuntimeRoutine::RuntimeNilObject) &&
+         label.opcode == IROpcode::Label &&
+         label.a.GetValue().GetInteger() == test.c.GetValue().GetInteger();
+}
+
 VariableUses::VariableUses(const IRCode& program) {
-  for (const IRInstruction& instruction : program) Visit(instruction);
+  for (std::int32_t i = 0; i < program.Count(); i++) {
+    if (IsNilTest(program, i)) {
+      Read(program[i].a);
+      i += kNilTestLength - 1;
+    } else {
+      Visit(program[i]);
+    }
+  }
 }
 
 void VariableUses::Visit(const IRInstruction& instruction) {

@@ -22,6 +22,12 @@ struct VariableUse {
   std::int32_t block = -1;
 };
 
+// Whether a test for nil begins with this instruction:
+//   IfNEi object, 0 -> there; Intrn RuntimeNilObject; there:
+// Nothing else jumps there, so that the three are one step and not the end of a block.
+bool IsNilTest(const IRCode& program, std::int32_t index);
+inline constexpr std::int32_t kNilTestLength = 3;
+
 // Of all variables, found by going through the program once.
 class VariableUses {
  public:

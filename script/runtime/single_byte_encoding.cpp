@@ -43,6 +43,7 @@ ScriptString SingleByteEncoding::Right(const ScriptString& text, std::int32_t co
 
 ScriptString SingleByteEncoding::Mid(const ScriptString& text, std::int32_t start,
                                      std::int32_t count) {
+  if (start > 0) return ScriptStringMid(text, start - 1, count);
   return ByteRange(text, std::int64_t{start} - 1, std::int64_t{start} - 1 + count);
 }
 

@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <utility>
 #include <vector>
 
@@ -108,14 +110,37 @@ std::int64_t FindLongText(std::string_view text, std::string_view find, std::int
   return kNotFound;
 }
 
+// FindOffset for a long text of single bytes. The byte under the last one of `find` tells how far
+// it can be moved at least, as Horspool does it.
+std::int64_t FindBySkipping(const platform::CodePage& page, std::string_view text,
+                            std::string_view find, std::int64_t from) {
+  const std::size_t end = find.size() - 1;
+  std::array<std::uint8_t, 256> skips;  // by upper-case letter
+  skips.fill(static_cast<std::uint8_t>(find.size()));
+  for (std::size_t i = 0; i < end; i++) {
+    skips[page.upperCase[ByteAt(find, i)]] = static_cast<std::uint8_t>(end - i);
+  }
+  const std::uint8_t wanted = page.upperCase[ByteAt(find, end)];
+  for (std::size_t offset = from; offset + end < text.size();) {
+    const std::uint8_t last = page.upperCase[ByteAt(text, offset + end)];
+    if (last == wanted && Matches(page, text.data() + offset, find)) return offset;
+    offset += skips[last];
+  }
+  return kNotFound;
+}
+
 // The next place at or after the offset where `find`, which isn't empty, stands.
 std::int64_t FindOffset(std::string_view text, std::string_view find, std::int64_t from) {
   constexpr std::size_t kLongText = 64;
+  constexpr std::int64_t kWorthSkipping = 256;  // more than a table costs
   const platform::CodePage& page = GetCodePage();
   const std::int64_t last = std::ssize(text) - std::ssize(find);
   from = std::max<std::int64_t>(from, 0);
   if (from > last) return kNotFound;
   if (find.size() > kLongText) return FindLongText(text, find, from);
+  if (!page.isDoubleByte && find.size() > 1 && last - from >= kWorthSkipping) {
+    return FindBySkipping(page, text, find, from);
+  }
   const std::uint8_t first = page.upperCase[ByteAt(find, 0)];
   for (std::int64_t offset = from; offset <= last;) {
     if (page.upperCase[ByteAt(text, offset)] == first &&
@@ -255,6 +280,7 @@ ScriptString SystemEncoding::Right(const ScriptString& text, std::int32_t count)
 
 ScriptString SystemEncoding::Mid(const ScriptString& text, std::int32_t start, std::int32_t count) {
   if (count <= 0) return {};
+  if (!GetCodePage().isDoubleByte) return SingleByteEncoding::Mid(text, start, count);
   const std::string_view bytes = text.View();
   const std::int64_t from = OffsetOf(bytes, start);
   const std::int64_t behind = std::int64_t{start} + count;
@@ -376,6 +402,10 @@ std::int32_t SystemEncoding::StrComp(const ScriptString& a, const ScriptString& 
 
 ScriptString SystemEncoding::Str(double value) {
   constexpr std::int32_t kDigits = 7;
+  const bool isShort = std::fabs(value) <= 1e6;
+  if (isShort && value == static_cast<std::int32_t>(value)) {
+    return IntegerToString(static_cast<std::int32_t>(value));
+  }
   return NumberToText(value, Notation::kAutomatic, kDigits);
 }
 

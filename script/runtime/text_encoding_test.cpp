@@ -80,12 +80,15 @@ TEST(TextEncodingTest, LongTextsThatNearlyOccurEverywhere) {
   };
   const std::string wanted = repeat("aab", 40) + "aaa";
   const std::string text = repeat("aab", 50) + "b" + wanted + wanted;
-  for (std::size_t start = 0; start <= text.size(); start++) {
-    const auto expected = static_cast<std::int32_t>(text.find(wanted, start) + 1);
-    const auto position = static_cast<std::int32_t>(start + 1);
-    ASSERT_EQ(System::InStr(position, ScriptString(text), ScriptString(wanted)), expected) << start;
-    ASSERT_EQ(Byte::InStr(position, ScriptString(text), ScriptString(wanted)), expected) << start;
+  for (const std::string& find : {wanted, std::string("bb"), std::string("baaa")}) {
+    for (std::size_t start = 0; start <= text.size(); start++) {
+      const auto expected = static_cast<std::int32_t>(text.find(find, start) + 1);
+      const auto position = static_cast<std::int32_t>(start + 1);
+      ASSERT_EQ(System::InStr(position, ScriptString(text), ScriptString(find)), expected) << start;
+      ASSERT_EQ(Byte::InStr(position, ScriptString(text), ScriptString(find)), expected) << start;
+    }
   }
+  EXPECT_EQ(System::InStr(1, ScriptString(repeat("El", 500) + "Needle"), "nEEDLE"), 1001);
 
   // Comparing each place by itself would take hours.
   const ScriptString longText(repeat("a", 1'000'000));

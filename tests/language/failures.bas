@@ -66,9 +66,38 @@ Function Careful() As String
     Return "out of bounds"
 End Function
 
+// An object is looked at again once somebody may have taken it away.
+Class Link
+  Dim value As Integer
+  Dim behind As Link
+End Class
+
+Sub Drop(ByRef l As Link)
+  l = Link(Nil)
+End Sub
+
+Function UseAfterDrop(l As Link) As Integer
+  Dim sum As Integer
+  sum = l.value + l.value
+  Drop l
+  Return sum + l.value
+  Exception e As NilObjectException
+    Return -1
+End Function
+
+Function UseAfterCut(l As Link) As Integer
+  Dim sum As Integer
+  sum = l.behind.value
+  l.behind = Link(Nil)
+  Return sum + l.behind.value
+  Exception e As NilObjectException
+    Return -2
+End Function
+
 Dim i As Integer
 Dim d As Double
 Dim t As Ticket
+Dim l As Link
 
 Print Str(Quotient(7, 2)) + " " + Str(Quotient(7, 0))  // expect: 3 -1
 Print Str(Rest(-7, 2)) + " " + Str(Rest(7, 0))         // expect: -1 -1
@@ -77,6 +106,9 @@ If Quotient(i, -1) = i And Rest(i, -1) = 0 Then
   Print "the smallest Integer has no opposite"         // expect: the smallest Integer has no opposite
 End If
 
+l = New Link
+l.behind = New Link
+Print Str(UseAfterDrop(l)) + Str(UseAfterCut(l))       // expect: -1-2
 Print Careful()                                        // expect: -lost | out of bounds
 
 Print Ask()                                            // expect: no answer
