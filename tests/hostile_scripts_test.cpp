@@ -305,6 +305,23 @@ TEST_F(HostileScriptTest, RunsToItsEnd) {
   }
 }
 
+// The arguments of a single call could take what the stack has left behind its limit.
+TEST_F(HostileScriptTest, CallsItselfWithManyArguments) {
+  std::string parameters = "a0 As Integer";
+  std::string arguments = "a0";
+  std::string values = "0";
+  for (int i = 1; i < 50000; i++) {
+    const std::string name = ", a" + std::to_string(i);
+    parameters += name + " As Integer";
+    arguments += name;
+    values += ", 0";
+  }
+  const std::string source = "Sub F(" + parameters + ")\nF " + arguments + "\nEnd Sub\nF " + values;
+  Player player(host, {"many arguments", source.c_str(), "!"});
+  player.Call("Run");
+  EXPECT_EQ(player.printed, "!");
+}
+
 unsigned Setting(const char* name, unsigned value) {
   const char* const text = std::getenv(name);
   return text ? static_cast<unsigned>(std::strtoul(text, nullptr, 10)) : value;
