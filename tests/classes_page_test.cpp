@@ -1,11 +1,9 @@
 // docs/classes.md against the system: its examples run, and it names whatever scripts can use.
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <map>
 #include <set>
 #include <span>
-#include <sstream>
 
 #include "database_fixture.h"
 #include "example_script.h"
@@ -13,35 +11,19 @@
 
 namespace {
 
-std::string ReadPage() {
-  std::ifstream file(KESK_SOURCE "/docs/classes.md");
-  return {std::istreambuf_iterator<char>(file), {}};
-}
+constexpr const char* kPage = KESK_SOURCE "/docs/classes.md";
 
 TEST_F(DatabaseTest, DoesWhatThePageOfClassesShows) {
-  std::string shown;
-  std::string run;
   const std::filesystem::path before = std::filesystem::current_path();
   std::filesystem::current_path(folder);
+  PageExamples examples;
   {
     ExampleScript script(host);
-    std::istringstream page(ReadPage());
-    std::string example;
-    bool isExample = false;
-    for (std::string line; std::getline(page, line);) {
-      if (line.starts_with("```")) {
-        shown += example;
-        run += script.Run(example);
-        example.clear();
-        isExample = line == "```basic";
-      } else if (isExample) {
-        example += line + '\n';
-      }
-    }
+    examples = RunExamples(kPage, [&](const std::string& example) { return script.Run(example); });
   }
   std::filesystem::current_path(before);
-  EXPECT_NE(shown, "");
-  EXPECT_EQ(run, shown);
+  EXPECT_NE(examples.shown, "");
+  EXPECT_EQ(examples.run, examples.shown);
 }
 
 // "Create" of "Create(location as FolderItem) As Boolean"
@@ -91,7 +73,7 @@ TEST(ClassesPageTest, NamesAllMembers) {
     expected.clear();
     shown.clear();
   };
-  std::istringstream page(ReadPage());
+  std::ifstream page(kPage);
   for (std::string line; std::getline(page, line);) {
     if (line.starts_with("### `")) {
       endSection();

@@ -1,6 +1,7 @@
 // Runs the console program as a shell would, on a database of its own.
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -12,6 +13,11 @@
 
 namespace {
 
+std::string ReadFile(const std::string& path) {
+  std::ifstream file(path);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
 class ConsoleTest : public testing::Test {
  protected:
   ConsoleTest() {
@@ -21,28 +27,41 @@ class ConsoleTest : public testing::Test {
   ~ConsoleTest() override { std::filesystem::remove_all(mFolder); }
 
   // What it prints, with the exit status behind it if that isn't 0.
-  std::string Kesk(std::vector<std::string> arguments, const std::string& input = "") {
+  std::string Kesk(const std::vector<std::string>& arguments, const std::string& input = "") {
+    const pid_t child = Start(arguments, input);
+    int status = 0;
+    EXPECT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_TRUE(WIFEXITED(status));
+    std::string output = ReadFile(mFolder + "/output");
+    if (WEXITSTATUS(status) != 0) output += "status " + std::to_string(WEXITSTATUS(status));
+    return output;
+  }
+
+  pid_t Start(std::vector<std::string> arguments, const std::string& input) {
     const std::string inputPath = mFolder + "/input";
     const std::string outputPath = mFolder + "/output";
     std::ofstream(inputPath) << input;
     arguments.insert(arguments.begin(), {KESK_COMMAND});
     const pid_t child = fork();
-    if (child == 0) {
-      dup2(open(inputPath.c_str(), O_RDONLY), STDIN_FILENO);
-      dup2(open(outputPath.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600), STDOUT_FILENO);
-      dup2(STDOUT_FILENO, STDERR_FILENO);
-      std::vector<char*> words;
-      for (std::string& argument : arguments) words.push_back(argument.data());
-      words.push_back(nullptr);
-      execvp(words[0], words.data());
-      _exit(127);
+    if (child != 0) return child;
+    dup2(open(inputPath.c_str(), O_RDONLY), STDIN_FILENO);
+    dup2(open(outputPath.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600), STDOUT_FILENO);
+    dup2(STDOUT_FILENO, STDERR_FILENO);
+    std::vector<char*> words;
+    for (std::string& argument : arguments) words.push_back(argument.data());
+    words.push_back(nullptr);
+    execvp(words[0], words.data());
+    _exit(127);
+  }
+
+  // The same for a program, without the name of its file.
+  std::string RunScript(const std::string& source, const std::string& input = "") {
+    const std::string path = mFolder + "/script.bas";
+    std::ofstream(path) << source;
+    std::string output = Kesk({path}, input);
+    for (std::size_t place; (place = output.find(path + ":")) != output.npos;) {
+      output.erase(place, path.size() + 1);
     }
-    int status = 0;
-    EXPECT_EQ(waitpid(child, &status, 0), child);
-    EXPECT_TRUE(WIFEXITED(status));
-    std::ifstream file(outputPath);
-    std::string output{std::istreambuf_iterator<char>(file), {}};
-    if (WEXITSTATUS(status) != 0) output += "status " + std::to_string(WEXITSTATUS(status));
     return output;
   }
 
@@ -104,11 +123,70 @@ TEST_F(ConsoleTest, DoesWhatItsDocumentationShows) {
   }
   ASSERT_NE(shown, "");
 
-  std::ifstream file(KESK_SOURCE "/examples/library.sql");
-  const std::string library{std::istreambuf_iterator<char>(file), {}};
+  const std::string library = ReadFile(KESK_SOURCE "/examples/library.sql");
   const std::string path = mFolder + "/library.ydb";
   EXPECT_EQ(Kesk({path}, library), path + " is a new database.\n");
   EXPECT_EQ(Kesk({"--echo", path}, statements), shown);
+}
+
+TEST_F(ConsoleTest, RunsScripts) {
+  EXPECT_EQ(RunScript("Print \"Gösta\" + Chr(10) + Input(\"Who? \")", "Selma Lagerlöf\n"),
+            "Who? Gösta\nSelma Lagerlöf\n");
+  EXPECT_EQ(RunScript("Print \"[\" + Input(\"\") + \"]\""), "[]\n");
+  EXPECT_EQ(RunScript("Print Input(\"? \")", "↯\nyes\n"),
+            "? Texts can't hold the character ↯: they are Western European (code page 1252).\n"
+            "? yes\n");
+  EXPECT_EQ(RunScript("Raise New RuntimeException\nPrint \"on\""),
+            "on\nAn exception was raised.\nstatus 1");
+  EXPECT_EQ(Kesk({mFolder + "/none.bas"}),
+            mFolder + "/none.bas can't be read: No such file or directory\nstatus 1");
+}
+
+TEST_F(ConsoleTest, ShowsTheLineOfAnError) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"Print \"a\"\r\nPrint missing", "2: error 11: unknown name\n  Print missing"},
+      {"Print missing\n\n' nothing\n\nPrint \"a\"\n", "1: error 11: unknown name\n  Print missing"},
+      {"Dim i As Integer\nIf i = 0 Then\n  i = \"5\"\nEnd If",
+       "3: error 2: these types don't go together\n    i = \"5\""},
+      // What is noticed at the end of a block.
+      {"Dim i As Integer\nIf i Then\n  If i = 1 Then\n  End If\nEnd If\nPrint \"a\"",
+       "2: error 2: these types don't go together\n  If i Then"},
+      {"Dim i As Integer\nIf i = 0 Then\nElseIf i Then\n  i = 1\nElse\nEnd If",
+       "3: error 2: these types don't go together\n  ElseIf i Then"},
+      {"Dim len As Integer\nRem\nPrint Str(Len(\"a\"))\nRem\n",
+       "3: error 16: this isn't an array\n  Print Str(Len(\"a\"))"},
+      {"For missing = 1 To 3\nNext\n", "1: error 11: unknown name\n  For missing = 1 To 3"},
+      {"Dim i As Integer\nFor i = 1 To 3\nNext i", "3: error 5: syntax error\n  Next i"},
+      {"Print \"a\"\n' ↯",
+       "2: Texts can't hold the character ↯: they are Western European (code page 1252)."},
+  };
+  for (const auto& [source, message] : cases) {
+    EXPECT_EQ(RunScript(source), message + std::string("\nstatus 1"));
+  }
+}
+
+TEST_F(ConsoleTest, EndsAtOnceWhenInterrupted) {
+  const std::string path = mFolder + "/endless.bas";
+  std::ofstream(path) << "Print \"begun\"\nDo\nLoop";
+  const pid_t child = Start({path}, "");
+  for (int i = 0; i < 3000 && ReadFile(mFolder + "/output") != "begun\n"; i++) usleep(10'000);
+  kill(child, SIGINT);
+  int status = 0;
+  ASSERT_EQ(waitpid(child, &status, 0), child);
+  EXPECT_EQ(WTERMSIG(status), SIGINT);
+}
+
+TEST_F(ConsoleTest, RunsItsExamples) {
+  const std::string examples = KESK_SOURCE "/examples/";
+  EXPECT_EQ(Kesk({examples + "greeting.bas"}, " Eve\n"),
+            "What is your name? Hello, Eve!\nHello, Eve!\nHello, Eve!\n");
+  EXPECT_NE(Kesk({examples + "mandelbrot.bas"}).find("@@@@@@@@@@"), std::string::npos);
+  EXPECT_TRUE(
+      Kesk({examples + "zoo.bas"}).starts_with("Leo says Roar!\nDay 1\nThe keeper feeds Leo"));
+  EXPECT_TRUE(Kesk({examples + "adventure.bas"},
+                   "north\neast\ntake lantern\ndown\nuse lantern\ntake key\ntake can\nup\nuse key\n"
+                   "go east\nup\nuse can\n")
+                  .ends_with("You have saved it!\n"));
 }
 
 }  // namespace

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cctype>
+#include <fstream>
 #include <sstream>
 #include <stdexcept>
+#include <utility>
 
 namespace {
 
@@ -17,7 +19,12 @@ std::string LowerCase(std::string text) {
 std::size_t TokenLength(std::string_view text) {
   if (text.empty()) return 0;
   const auto isWord = [](unsigned char c) { return std::isalnum(c) || c == '_'; };
-  if (text[0] == '"') return std::min(text.find('"', 1), text.size() - 1) + 1;
+  if (text[0] == '"') {  // two of them inside stand for one
+    std::size_t end = text.find('"', 1);
+    while (end < text.size() && text.substr(end + 1).starts_with('"'))
+      end = text.find('"', end + 2);
+    return std::min(end, text.size() - 1) + 1;
+  }
   if (text.starts_with("<>")) return 2;
   if (!isWord(text[0])) return 1;
   const bool isNumber = std::isdigit(static_cast<unsigned char>(text[0]));
@@ -83,6 +90,27 @@ host::Value Spread(const std::vector<host::Value>& a, Function call) {
 
 }  // namespace
 
+PageExamples RunExamples(const std::string& path,
+                         const std::function<std::string(const std::string&)>& run) {
+  PageExamples examples;
+  std::ifstream page(path);
+  std::string example;
+  bool isExample = false;
+  for (std::string line; std::getline(page, line);) {
+    if (line.starts_with("```")) {
+      if (isExample) {
+        examples.shown += example;
+        examples.run += run(example);
+        example.clear();
+      }
+      isExample = line == "```basic";
+    } else if (isExample) {
+      example += line + '\n';
+    }
+  }
+  return examples;
+}
+
 std::string ExampleScript::Run(const std::string& lines) {
   std::istringstream stream(lines);
   mCode.clear();
@@ -115,6 +143,8 @@ std::size_t ExampleScript::RunBlock(std::size_t line, bool isLive) {
       const bool goesOn = isLive && Expression().AsBoolean();
       const std::size_t end = RunBlock(line + 1, goesOn);
       if (!goesOn) line = end + 1;
+    } else if (Accept("Sub") || Accept("Function")) {
+      line = RunHandler(line, isLive);
     } else if (Accept("If")) {
       const bool holds = isLive && Expression().AsBoolean();
       std::size_t end = RunBlock(line + 1, holds);
@@ -132,12 +162,51 @@ std::size_t ExampleScript::RunBlock(std::size_t line, bool isLive) {
   return line;
 }
 
+// Sub Name(parameters) Handles object.Event
+//   ...
+// End Sub
+std::size_t ExampleScript::RunHandler(std::size_t line, bool isLive) {
+  std::vector<std::string> parameters;
+  for (std::string token = Take(), next; !Accept("Handles"); token = next) {
+    next = Take();
+    if (LowerCase(next) == "as" && token != ")") parameters.push_back(LowerCase(token));
+  }
+  const std::string object = LowerCase(Take());
+  Accept(".");
+  const std::string event = Take();
+  const std::size_t end = RunBlock(line + 1, false);
+  if (isLive) {
+    const std::vector<std::string> body(mCode.begin() + line + 1, mCode.begin() + end);
+    mVariables.at(object).AsObject().On(event, [=, this](const std::vector<host::Value>& values) {
+      for (std::size_t i = 0; i < values.size(); ++i) mVariables[parameters[i]] = values[i];
+      return Handle(body);
+    });
+  }
+  return end + 1;
+}
+
+host::Value ExampleScript::Handle(std::vector<std::string> body) {
+  const std::string_view rest = mRest;
+  const std::size_t line = mLine;
+  const std::size_t printLine = std::exchange(mPrintLine, PrintLine());
+  mCode.swap(body);
+  RunBlock(0, true);
+  mCode.swap(body);
+  mPrintLine = printLine;
+  mLine = line;
+  mRest = rest;
+  return std::exchange(mResult, {});
+}
+
 void ExampleScript::RunLine() {
   if (mRest.find_first_not_of(' ') == std::string_view::npos) return;
   if (Accept("Dim")) {
     RunDim();
   } else if (Accept("Print")) {
-    mPrinted[mLine].push_back(Expression().AsString());
+    const std::string text = Expression().AsString();
+    mPrinted[PrintLine()].push_back(text);
+  } else if (Accept("Return")) {
+    mResult = Expression();
   } else {
     RunAssignmentOrCall();
   }
@@ -228,7 +297,11 @@ host::Value ExampleScript::Primary() {
   if (Accept("True")) return true;
   if (Accept("False")) return false;
   const std::string token = Take();
-  if (token.starts_with('"')) return token.substr(1, token.size() - 2);
+  if (token.starts_with('"')) {
+    std::string text = token.substr(1, token.size() - 2);
+    for (std::size_t i = 0; (i = text.find("\"\"", i)) != text.npos; ++i) text.erase(i, 1);
+    return text;
+  }
   if (!token.empty() && std::isdigit(static_cast<unsigned char>(token[0]))) {
     if (token.find('.') != std::string::npos) return std::stod(token);
     return static_cast<std::int32_t>(std::stol(token));
@@ -241,6 +314,8 @@ host::Value ExampleScript::Primary() {
   }
   const std::vector<host::Value> arguments = Arguments();
   if (LowerCase(token) == "str") return TextOf(arguments.at(0));
+  if (LowerCase(token) == "chr")
+    return std::string(1, static_cast<char>(arguments.at(0).AsInteger()));
   if (mHost.HasClass(token)) return Cast(arguments.at(0), token);
   return Spread(arguments, [&](const auto&... all) { return mHost.Call(token, all...); });
 }

@@ -1,6 +1,7 @@
-// Runs the examples of docs/classes.md as the scripts that they are.
+// Runs the examples of the documents as the scripts that they are.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <string>
 #include <string_view>
@@ -8,8 +9,17 @@
 
 #include "host/host.h"
 
-// Knows as much of the language as the examples use: Dim, assignments, calls, Print, If and While,
-// each on a line of its own. Variables last from one example to the next.
+// What stands between ```basic and ``` on a page, and the same as `run` gives it back.
+struct PageExamples {
+  std::string shown;
+  std::string run;
+};
+PageExamples RunExamples(const std::string& path,
+                         const std::function<std::string(const std::string&)>& run);
+
+// For programs that use the classes of plug-ins. Knows as much of the language as the examples use:
+// Dim, assignments, calls, Print, If, While and handlers of events, each on a line of its own.
+// Variables last from one example to the next.
 class ExampleScript {
  public:
   explicit ExampleScript(host::Host& host) : mHost(host) {}
@@ -22,6 +32,8 @@ class ExampleScript {
   using Output = std::vector<std::string>;
 
   std::size_t RunBlock(std::size_t line, bool isLive);
+  std::size_t RunHandler(std::size_t line, bool isLive);
+  host::Value Handle(std::vector<std::string> body);
   void RunLine();
   void RunDim();
   void RunAssignmentOrCall();
@@ -43,7 +55,12 @@ class ExampleScript {
   std::map<std::string, host::Value> mVariables;  // by their names in lower case
   std::map<std::string, host::StringArray> mArrays;
   std::vector<std::string> mCode;  // the lines without comments
+  host::Value mResult;             // of the handler that runs
   std::vector<Output> mPrinted;
   std::size_t mLine = 0;
+  // What handlers print counts for the line that made them run.
+  static constexpr std::size_t kNone = -1;
+  std::size_t PrintLine() const { return mPrintLine == kNone ? mLine : mPrintLine; }
+  std::size_t mPrintLine = kNone;
   std::string_view mRest;  // of the line that runs
 };

@@ -36,6 +36,7 @@ struct LanguageProgram {
   std::vector<std::string> lines;
   std::vector<std::string> expected;
   std::vector<ErrorLine> errors;
+  int leftObjects = 0;  // "// left: 2" where objects hold each other at the end
 
   // Without the lines that have errors, but for one.
   std::string Source(const ErrorLine* withError = nullptr) const {
@@ -70,6 +71,9 @@ LanguageProgram ReadProgram(const std::filesystem::path& path) {
       program.expected.push_back(rest);
     } else if (line.ends_with("// expect:")) {
       program.expected.push_back("");
+    }
+    if (const std::string count = TextBehind(line, "// left: "); !count.empty()) {
+      program.leftObjects += std::stoi(count);
     }
     if (const std::string number = TextBehind(line, "// error "); !number.empty()) {
       program.errors.push_back({program.lines.size(), std::stoi(number)});
@@ -124,12 +128,13 @@ TEST_P(LanguageTest, LeavesNothingBehind) {
   engine.Run();
   const std::int32_t blocks = CountSmallBlocks();
   const std::int32_t abandoned = CountAbandonedObjects();
-  for (int i = 0; i < 1000; i++) {
+  constexpr int kRuns = 1000;
+  for (int i = 0; i < kRuns; i++) {
     engine.printed.clear();
     engine.Run();
     ASSERT_EQ(CountSmallBlocks(), blocks) << "after run " << i;
   }
-  EXPECT_EQ(CountAbandonedObjects(), abandoned);
+  EXPECT_EQ(CountAbandonedObjects(), abandoned + kRuns * program.leftObjects);
   EXPECT_EQ(engine.printed, program.expected);
 }
 

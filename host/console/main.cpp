@@ -103,14 +103,16 @@ int main(int count, char** arguments) {
   std::vector<std::string> words(arguments + 1, arguments + count);
   const Echo echo = !words.empty() && words[0] == "--echo" ? Echo::kYes : Echo::kNo;
   if (echo == Echo::kYes) words.erase(words.begin());
-  if (words.empty() || words.size() > 2 || words[0].starts_with("--")) {
+  const bool isScript =
+      !words.empty() && (words[0].ends_with(".bas") || words[0].ends_with(".BAS"));
+  const std::size_t mostWords = isScript ? 1 : 2;
+  if (words.empty() || words.size() > mostWords || words[0].starts_with("--")) {
     const bool isAsked = words.size() == 1 && words[0] == "--help";
     std::fputs(kUsage, isAsked ? stdout : stderr);
     return isAsked ? 0 : 2;
   }
   try {
-    if (words.size() == 1 && words[0].ends_with(".bas"))
-      return console::RunScript(words[0]) ? 0 : 1;
+    if (isScript) return console::RunScript(words[0]) ? 0 : 1;
     Run(words[0], words.size() == 2 ? std::optional(words[1]) : std::nullopt, echo);
   } catch (const std::exception& error) {
     std::fflush(stdout);

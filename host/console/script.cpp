@@ -1,8 +1,6 @@
 #include "host/console/script.h"
 
-#include <signal.h>
-#include <unistd.h>
-
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -11,92 +9,125 @@
 #include <iterator>
 #include <stdexcept>
 #include <string_view>
-#include <thread>
+#include <utility>
+#include <vector>
 
 #include "host/console/compile_errors.h"
+#include "host/console/error_line.h"
 #include "host/console/terminal_text.h"
 #include "host/host.h"
 
 namespace console {
 namespace {
 
-std::string ReadFile(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  std::string text{std::istreambuf_iterator<char>(file), {}};
-  if (!file) throw std::runtime_error(path + " can't be read: " + std::strerror(errno));
-  return text;
-}
-
-// The line of the text with this number, counted from 1.
-std::string_view LineOf(std::string_view text, int number) {
-  for (; number > 1; number--) {
-    text.remove_prefix(std::min(text.find_first_of("\r\n"), text.size()));
-    text.remove_prefix(text.starts_with("\r\n") ? 2 : std::min<std::size_t>(1, text.size()));
+// Lines end with CR, LF, or both together.
+Lines SplitLines(std::string_view text) {
+  Lines lines;
+  while (true) {
+    const std::size_t end = std::min(text.find_first_of("\r\n"), text.size());
+    lines.emplace_back(text.substr(0, end));
+    if (end == text.size()) return lines;
+    text.remove_prefix(end + (text.substr(end).starts_with("\r\n") ? 2 : 1));
   }
-  return text.substr(0, text.find_first_of("\r\n"));
 }
 
-// Ctrl-C ends the program at once, but what it has printed isn't lost.
-void EndOnInterrupt() {
-  static sigset_t interrupt;
-  sigemptyset(&interrupt);
-  sigaddset(&interrupt, SIGINT);
-  pthread_sigmask(SIG_BLOCK, &interrupt, nullptr);
-  std::thread([] {
-    int signal = 0;
-    sigwait(&interrupt, &signal);
-    std::fflush(stdout);
-    _exit(128 + SIGINT);
-  }).detach();
+Lines ReadLines(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  const std::string text{std::istreambuf_iterator<char>(file), {}};
+  if (!file) throw std::runtime_error(path + " can't be read: " + std::strerror(errno));
+  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+  return SplitLines(
+      std::string_view(text).substr(text.starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0));
+}
+
+std::string InLine(const std::string& path, int line, const std::string& message) {
+  return path + ":" + std::to_string(line + 1) + ": " + message;
+}
+
+// In the code page of scripts.
+Lines ToSource(const std::string& path, const Lines& lines) {
+  Lines source;
+  for (const std::string& line : lines) {
+    try {
+      source.push_back(ToDatabase(line));
+    } catch (const std::runtime_error& error) {
+      throw std::runtime_error(InLine(path, static_cast<int>(source.size()), error.what()));
+    }
+  }
+  return source;
 }
 
 void PrintText(const std::string& text) {
-  std::string_view rest = text;
-  for (std::size_t end; (end = rest.find('\n')) != rest.npos; rest.remove_prefix(end + 1)) {
-    std::printf("%s\n", ToTerminal(rest.substr(0, end)).c_str());
+  for (const std::string& line : SplitLines(text)) std::printf("%s\n", ToTerminal(line).c_str());
+}
+
+// At the end of the input the answer is empty.
+std::string Ask(const std::string& prompt) {
+  while (true) {
+    std::printf("%s", ToTerminal(prompt).c_str());
+    std::fflush(stdout);
+    std::string answer;
+    std::getline(std::cin, answer);
+    try {
+      return ToDatabase(answer);
+    } catch (const std::runtime_error& error) {
+      std::printf("%s\n", error.what());
+    }
   }
-  std::printf("%s\n", ToTerminal(rest).c_str());
+}
+
+std::vector<CompileError> Compile(const host::Object& script, const Lines& source) {
+  std::vector<CompileError> errors;
+  script.On("CompilerError", [&](const auto& arguments) {
+    errors.push_back({arguments[0].AsInteger(), arguments[1].AsInteger()});
+    return host::Value();
+  });
+  std::string text;
+  for (const std::string& line : source) text += line + '\n';
+  script.Set("Source", text);
+  script.Call("Precompile");
+  return errors;
 }
 
 }  // namespace
 
 bool RunScript(const std::string& path) {
-  const std::string source = ReadFile(path);
-  EndOnInterrupt();
+  const Lines lines = ReadLines(path);
+  const Lines source = ToSource(path, lines);
+  // Whoever ends the program with Ctrl-C has seen all that it printed.
+  std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
 
   host::Host host;
   host.Load("KSScript350");
   const host::Object script = host.New("KsScript");
+  const std::vector<CompileError> errors = Compile(script, source);
+  int lastLine = -1;
+  for (const CompileError& error : errors) {
+    const int line = FindErrorLine(source, error,
+                                   [&](const Lines& changed) { return Compile(script, changed); });
+    if (line == std::exchange(lastLine, line)) continue;  // it follows from the first one
+    const std::string meaning = "error " + std::to_string(error.number) + ": " +
+                                DescribeCompileError(error.number) + "\n  " + lines[line];
+    std::fprintf(stderr, "%s\n", InLine(path, line, meaning).c_str());
+  }
+  if (!errors.empty()) return false;
+
   int exceptions = 0;
   script.On("Print", [](const auto& arguments) {
     PrintText(arguments[0].AsString());
     return host::Value();
   });
-  script.On("Input", [](const auto& arguments) {
-    std::printf("%s", ToTerminal(arguments[0].AsString()).c_str());
-    std::fflush(stdout);
-    std::string answer;
-    std::getline(std::cin, answer);
-    return host::Value(ToDatabase(answer));
-  });
-  script.On("CompilerError", [&](const auto& arguments) {
-    const int line = arguments[0].AsInteger() + 1;
-    const int number = arguments[1].AsInteger();
-    std::fprintf(stderr, "%s:%d: error %d: %s\n  %s\n", path.c_str(), line, number,
-                 DescribeCompileError(number), std::string(LineOf(source, line)).c_str());
-    return host::Value();
-  });
+  script.On("Input",
+            [](const auto& arguments) { return host::Value(Ask(arguments[0].AsString())); });
   script.On("RuntimeError", [&](const auto&) {
     exceptions++;
     return host::Value();
   });
-
-  script.Set("Source", ToDatabase(source));
   script.Call("Run");
-  std::fflush(stdout);
-  if (exceptions > 0) {
-    std::fprintf(stderr, "%d exception%s raised.\n", exceptions,
-                 exceptions == 1 ? " was" : "s were");
+  if (exceptions == 1) {
+    std::fprintf(stderr, "An exception was raised.\n");
+  } else if (exceptions > 1) {
+    std::fprintf(stderr, "Exceptions were raised or passed on %d times.\n", exceptions);
   }
   constexpr int kFinished = 2;
   return script.Get("State").AsInteger() == kFinished;

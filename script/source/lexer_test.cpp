@@ -106,14 +106,17 @@ TEST(LexerTest, Numbers) {
 
 TEST(LexerTest, LongStringsAreCut) {
   const std::string quotes = "\"\"";
-  ResetLexer(("\"" + std::string(3000, 'a') + "\"").c_str());
-  NextToken();
-  EXPECT_EQ(TokenValue->GetValue().GetText().Length(), 2046);
-  const std::string text = "\"" + std::string(2045, 'a') + quotes + quotes + "\" x";
-  ResetLexer(text.c_str());
-  NextToken();
-  EXPECT_EQ(TokenValue->GetValue().GetText().View(), std::string(2045, 'a') + '"');
-  EXPECT_EQ(NextToken(), IDENTIFIER);
+  const std::pair<std::string, std::string> cases[] = {
+      {std::string(3000, 'a'), std::string(2046, 'a')},
+      {std::string(2045, 'a') + quotes + quotes, std::string(2045, 'a') + '"'},
+  };
+  for (const auto& [literal, expected] : cases) {
+    const std::string text = '"' + literal + "\" x";
+    ResetLexer(text.c_str());
+    NextToken();
+    EXPECT_EQ(TokenValue->GetValue().GetText().View(), expected);
+    EXPECT_EQ(NextToken(), IDENTIFIER);
+  }
 }
 
 TEST(LexerTest, LinesAreCountedOutsideStrings) {

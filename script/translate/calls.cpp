@@ -104,9 +104,19 @@ void EmitEventRaise(const FunctionInfo& event, std::span<const SemRef> arguments
   passer.Release();
 }
 
-// The temporary of the result is released before the arguments are computed: they were never told
-// of what it held.
-SemRef NewResult(const FunctionInfo& function, SemCode& code) {
+// Puts the first argument's code at the start of the call's. It must not give an address, or what
+// others keep: the release of the last result, which comes next, may run the program. In a chain of
+// calls this spares each one a copy of all that was made for those before.
+void StartWithArgument(std::span<const SemRef> arguments, SemCode& code) {
+  if (arguments.empty() || arguments[0]->GetType().Is(TypeKind::kByRef)) return;
+  const IROperand operand = arguments[0]->GetOperand();
+  if (operand.IsConstant() || !operand.GetSymbol()->IsBorrowed()) code.Append(arguments[0]);
+}
+
+// The temporary of the result, without what the last call left there. It is released before the
+// other arguments are computed, which may only borrow objects.
+SemRef NewResult(const FunctionInfo& function, std::span<const SemRef> arguments, SemCode& code) {
+  StartWithArgument(arguments, code);
   if (function.GetType().Is(TypeKind::kNone)) return {};
   ScriptString name = function.GetScriptName();
   name.Append("Result");
@@ -123,8 +133,8 @@ IROperand OperandOf(const SemRef& result) {
 
 SemRef EmitCall(const FunctionRef& function, const SemRef& arguments, SemCode& code) {
   if (!Check(function.IsValid(), "FunctionCalls")) return {};
-  const SemRef result = NewResult(*function, code);
   const std::span<const SemRef> values = Elements(arguments);
+  const SemRef result = NewResult(*function, values, code);
   switch (function->callKind) {
     case CallKind::kDirect:
       EmitDirectCall(*function, values, OperandOf(result), code);
@@ -146,7 +156,8 @@ SemRef EmitStaticCall(const FunctionRef& function, const SemRef& arguments, SemC
   const bool isMethod = function && (function->callKind == CallKind::kDirect ||
                                      function->callKind == CallKind::kVirtual);
   if (!Check(isMethod, "FunctionCalls")) return {};
-  const SemRef result = NewResult(*function, code);
-  EmitDirectCall(*function, Elements(arguments), OperandOf(result), code);
+  const std::span<const SemRef> values = Elements(arguments);
+  const SemRef result = NewResult(*function, values, code);
+  EmitDirectCall(*function, values, OperandOf(result), code);
   return result;
 }

@@ -14,6 +14,9 @@
 //   an address found before a release or a call is found again after it.
 // - What is read from a place through its address is borrowed until code may run that can change
 //   that place. KeepReference gives it a reference of its own.
+// - An object goes as soon as nobody needs it, for its destructor is part of the program. So
+//   whoever has used an owned temporary last releases it. What is left over goes at the end of the
+//   statement, and where an exception prevents that, at the end of the procedure.
 #pragma once
 
 #include "ir/source_context.h"

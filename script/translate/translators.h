@@ -55,8 +55,7 @@ SemRef TranslateMemberAssignment(const SemRef& object, const SemRef& member, con
                                  const SemRef& value);
 SemRef TranslateRedim(const SemRef& name, const SemRef& bounds);
 
-// Statements. They take the code of their parts over: whoever passes the last handle spares a copy
-// of all that stands inside.
+// Statements. They take the code of their parts over.
 SemRef TranslateDebugPrint(const SemRef& value);
 SemRef TranslateIf(const SemRef& condition, SemRef thenStatements, SemRef elseIfClauses,
                    SemRef elseStatements);

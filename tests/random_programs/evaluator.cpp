@@ -42,6 +42,7 @@ struct Object {
 struct Operand {
   Slot* variable = nullptr;
   Slot value;
+  bool isBorrowed = false;
 
   Slot& Read() { return variable ? *variable : value; }
 };
@@ -133,13 +134,15 @@ class Evaluator {
       mGlobals[kFuse].number = 0;
       raised = Raised{Failure::kOops};
     }
-    RunDestructor(object);
-    Object* const link = std::exchange(object.fields.object, nullptr);
-    try {
-      Release(link);
-    } catch (const Raised& other) {
-      raised = other;
-    }
+    const auto run = [&](const auto& action) {
+      try {
+        action();
+      } catch (const Raised& other) {
+        raised = other;
+      }
+    };
+    run([&] { RunDestructor(object); });
+    run([&] { Release(std::exchange(object.fields.object, nullptr)); });
     object.fields.text.clear();
     if (raised) throw *raised;
   }
@@ -292,16 +295,17 @@ class Evaluator {
   // Objects that an exception has left behind go in the order in which the compiler met them: those
   // of the operands come before that of the whole. But a reference or the field of a variable is
   // read by whoever uses it.
+  static bool IsReadLate(const Expression& e) {
+    return e.kind == Expression::kVariable ||
+           (e.kind == Expression::kField && e.parts[0]->kind == Expression::kVariable);
+  }
   int Order(const Expression& e) { return mOrder[&e]; }
 
   void SetOrder(const Expression& e) {
     for (const ExpressionRef& part : e.parts) SetOrder(*part);
     mOrder[&e] = mNextOrder++;
     for (const ExpressionRef& part : e.parts) {
-      const bool isReadLate =
-          part->kind == Expression::kVariable ||
-          (part->kind == Expression::kField && part->parts[0]->kind == Expression::kVariable);
-      if (isReadLate) mOrder[part.get()] = mNextOrder++;
+      if (IsReadLate(*part)) mOrder[part.get()] = mNextOrder++;
     }
   }
 
@@ -358,6 +362,20 @@ class Evaluator {
     return value;
   }
 
+  // Whether an argument is passed without a reference of its own: it is sure to be there until the
+  // procedure takes one.
+  static bool IsBorrowed(const Expression& call, std::size_t argument) {
+    return call.parts[argument]->type == Type::kNode && IsReadLate(*call.parts[argument]) &&
+           std::none_of(
+               call.parts.begin() + static_cast<std::ptrdiff_t>(argument) + 1, call.parts.end(),
+               [](const ExpressionRef& later) { return !IsReadLate(*later) && MayRun(*later); });
+  }
+  void LetGo(Operand& operand) {
+    Forget(operand.value.object);
+    if (operand.value.object) operand.value.object->references--;
+    operand.isBorrowed = true;
+  }
+
   Operand Call(const Expression& e) {
     const Procedure& procedure = mProgram.procedures[e.number];
     std::deque<Operand> operands;
@@ -367,6 +385,7 @@ class Evaluator {
         operand.variable = &Place(e.parts[i]->place);
       } else {
         operand = Evaluate(*e.parts[i]);
+        if (!operand.variable && IsBorrowed(e, i)) LetGo(operand);
       }
       operands.push_back(std::move(operand));
     }
@@ -381,7 +400,7 @@ class Evaluator {
     }
     Have(result.value.object, Order(e));
     for (const Operand& operand : operands) {
-      if (!operand.variable) Drop(operand.value.object);
+      if (!operand.variable && !operand.isBorrowed) Drop(operand.value.object);
     }
     return result;
   }
@@ -461,11 +480,11 @@ class Evaluator {
       case Expression::kPop:
         return PopNode(Order(e));
       case Expression::kCast: {
-        const Slot& cast = Place(part(0).place);
-        if (cast.object && !IsOfClass(cast.object, e.nodeClass)) {
+        Operand cast = Evaluate(part(0));
+        if (cast.Read().object && !IsOfClass(cast.Read().object, e.nodeClass)) {
           throw Raised{Failure::kIllegalCast};
         }
-        return Copy(cast, Type::kNode, Order(e));
+        return Copy(cast.Read(), Type::kNode, Order(e));
       }
       default:
         return OfNumber(Test(e));
@@ -516,9 +535,17 @@ class Evaluator {
       for (const ExpressionRef& part : statement.parts) {
         if (!mOrder.contains(part.get())) SetOrder(*part);
       }
+      const std::int64_t number = mFrame->statement;
       if (Execute(statement)) return true;
+      EndStatement(number);
     }
     return false;
+  }
+
+  // What was cast is still there.
+  void EndStatement(std::int64_t number) {
+    std::vector<Temporary>& all = mFrame->temporaries;
+    while (!all.empty() && all.back().statement == number) Drop(all.back().object);
   }
 
   void AssignField(const Statement& s) {
