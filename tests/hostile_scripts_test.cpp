@@ -186,6 +186,7 @@ Print "end")",
     {"another context while it runs", "Leave\nPrint Greet(\"a\")\nLeave\nPrint Greet(\"b\")",
      "hello a;hello b;"},
     {"dropped while it runs", "Print \"<drop>\"\nPrint \"end\"", "end;"},
+    {"failing whenever it runs", "Print \"<run after errors>\"\nRaise New RuntimeException", ""},
     {"running itself for ever", "Print \"<run forever>\"", "!"},
 };
 
@@ -198,7 +199,11 @@ class Player {
       return Value();
     });
     mScript.On("RuntimeError", [this](const auto&) {
-      printed += "!";
+      if (mRunsAfterErrors) {
+        Call("Run");
+      } else {
+        printed += "!";
+      }
       return Value();
     });
     mScript.On("CompilerError", [this](const auto& arguments) {
@@ -233,6 +238,8 @@ class Player {
       mDepth++;
       if (mDepth < 3) Call("Run");
       mDepth--;
+    } else if (text == "<run after errors>") {
+      mRunsAfterErrors = true;
     } else if (text == "<slice>") {
       Call("PartialRun", 1000);
     } else if (text == "<reset>") {
@@ -262,6 +269,7 @@ class Player {
  private:
   Object mScript;
   int mDepth = 0;
+  bool mRunsAfterErrors = false;
 };
 
 // The class of the context object, which has itself replaced in the middle of a call.
