@@ -186,6 +186,7 @@ Print "end")",
     {"another context while it runs", "Leave\nPrint Greet(\"a\")\nLeave\nPrint Greet(\"b\")",
      "hello a;hello b;"},
     {"dropped while it runs", "Print \"<drop>\"\nPrint \"end\"", "end;"},
+    {"failing whenever it runs", "Print \"<run after errors>\"\nRaise New RuntimeException", ""},
     {"running itself for ever", "Print \"<run forever>\"", "!"},
 };
 
@@ -198,7 +199,11 @@ class Player {
       return Value();
     });
     mScript.On("RuntimeError", [this](const auto&) {
-      printed += "!";
+      if (mRunsAfterErrors) {
+        Call("Run");
+      } else {
+        printed += "!";
+      }
       return Value();
     });
     mScript.On("CompilerError", [this](const auto& arguments) {
@@ -233,6 +238,8 @@ class Player {
       mDepth++;
       if (mDepth < 3) Call("Run");
       mDepth--;
+    } else if (text == "<run after errors>") {
+      mRunsAfterErrors = true;
     } else if (text == "<slice>") {
       Call("PartialRun", 1000);
     } else if (text == "<reset>") {
@@ -262,6 +269,7 @@ class Player {
  private:
   Object mScript;
   int mDepth = 0;
+  bool mRunsAfterErrors = false;
 };
 
 // The class of the context object, which has itself replaced in the middle of a call.
@@ -303,6 +311,23 @@ TEST_F(HostileScriptTest, RunsToItsEnd) {
     player.Call("Run");
     EXPECT_EQ(player.printed, each.printed);
   }
+}
+
+// The arguments of a single call could take what the stack has left behind its limit.
+TEST_F(HostileScriptTest, CallsItselfWithManyArguments) {
+  std::string parameters = "a0 As Integer";
+  std::string arguments = "a0";
+  std::string values = "0";
+  for (int i = 1; i < 50000; i++) {
+    const std::string name = ", a" + std::to_string(i);
+    parameters += name + " As Integer";
+    arguments += name;
+    values += ", 0";
+  }
+  const std::string source = "Sub F(" + parameters + ")\nF " + arguments + "\nEnd Sub\nF " + values;
+  Player player(host, {"many arguments", source.c_str(), "!"});
+  player.Call("Run");
+  EXPECT_EQ(player.printed, "!");
 }
 
 unsigned Setting(const char* name, unsigned value) {

@@ -138,6 +138,24 @@ TEST_P(LanguageTest, LeavesNothingBehind) {
   EXPECT_EQ(engine.printed, program.expected);
 }
 
+TEST_P(LanguageTest, PausesAndEndsAnywhere) {
+  const LanguageProgram program = ReadProgram(Folder() / GetParam());
+  RecordingEngine engine;
+  engine.SetSource(program.Source());
+  int pauses = 0;
+  while (!engine.PartialRun(0, false)) pauses++;
+  EXPECT_EQ(engine.printed, program.expected);
+
+  const std::int32_t blocks = CountSmallBlocks();
+  for (int last = 0; last < std::min(pauses, 100); last++) {
+    for (int i = 0; i <= last; i++) engine.PartialRun(0, i == 0);
+    engine.printed.clear();
+    engine.Run();  // ends the other run first
+    ASSERT_EQ(engine.printed, program.expected) << "after " << last << " pauses";
+    ASSERT_EQ(CountSmallBlocks(), blocks) << "after " << last << " pauses";
+  }
+}
+
 TEST_P(LanguageTest, ReportsItsErrors) {
   const LanguageProgram program = ReadProgram(Folder() / GetParam());
   for (const ErrorLine& expected : program.errors) {

@@ -1,4 +1,6 @@
 // Calls, and how exceptions come back from them.
+#include <algorithm>
+
 #include "code/ia32_code_generator.h"
 #include "code/ia32_glue.h"
 #include "runtime/program_support.h"
@@ -36,6 +38,7 @@ void IA32CodeGenerator::TranslateCall(const IRInstruction& instruction) {
   }
   mFunction.arguments.clear();
   mFunction.busy = 0;
+  mFunction.mostArguments = std::max(mFunction.mostArguments, size);
 
   if (opcode == IROpcode::Intrn) {
     VacateForCall();

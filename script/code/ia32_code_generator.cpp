@@ -5,7 +5,7 @@
 
 namespace {
 
-// Above this size a frame counts when the stack is tested.
+// Functions that need more than this for their frame and arguments test for so much.
 constexpr std::int32_t kLargeFrame = 4096;
 // Frames up to this size are cleared without a loop.
 constexpr std::int32_t kSmallFrame = 256;
@@ -82,7 +82,8 @@ void IA32CodeGenerator::EmitFrame(const RelocatableCode& body) {
   EmitPushReg(kEbp);
   EmitMovRegRM(kEbp, kEsp);
   const bool hasTest = !mFunction.isMain && !mFunction.isGenerated;
-  const std::uint32_t detour = hasTest ? EmitStackTest(size) : 0;
+  const std::int32_t neededStack = size + mFunction.mostArguments;
+  const std::uint32_t detour = hasTest ? EmitStackTest(neededStack) : 0;
   const std::uint32_t start = Size();
   ClearFrame(size);
   for (const Register which : saved) EmitPushReg(which);
@@ -99,7 +100,7 @@ void IA32CodeGenerator::EmitFrame(const RelocatableCode& body) {
   if (size > 0) EmitAddRMImm(kEsp, size);
   EmitPopReg(kEbp);
   EmitRet();
-  if (hasTest) EmitStackDetour(detour, start, size);
+  if (hasTest) EmitStackDetour(detour, start, neededStack);
 }
 
 void IA32CodeGenerator::ClearFrame(std::int32_t size) {
@@ -132,11 +133,11 @@ void IA32CodeGenerator::CopyParameters() {
   }
 }
 
-// A frame that spans pages could reach beyond the reserve before the next function notices.
-std::uint32_t IA32CodeGenerator::EmitStackTest(std::int32_t frameSize) {
+// What spans pages could reach beyond the reserve before the next function notices.
+std::uint32_t IA32CodeGenerator::EmitStackTest(std::int32_t neededStack) {
   const Place limit = Place::Absolute(RelocationKind::kData, kStackLimitName, Callee::kLibrary);
-  if (frameSize > kLargeFrame) {
-    EmitLeaRegRM(kEax, Place::At(kEsp, -frameSize));
+  if (neededStack > kLargeFrame) {
+    EmitLeaRegRM(kEax, Place::At(kEsp, -neededStack));
     EmitCmpRegRM(kEax, limit);
   } else {
     EmitCmpRegRM(kEsp, limit);
@@ -146,9 +147,9 @@ std::uint32_t IA32CodeGenerator::EmitStackTest(std::int32_t frameSize) {
 
 // The library decides whether the body begins after all; otherwise the function returns 0.
 void IA32CodeGenerator::EmitStackDetour(std::uint32_t jump, std::uint32_t body,
-                                        std::int32_t frameSize) {
+                                        std::int32_t neededStack) {
   PatchJumpToHere(jump);
-  EmitPushImm(frameSize > kLargeFrame ? frameSize : 0);
+  EmitPushImm(neededStack > kLargeFrame ? neededStack : 0);
   EmitCallRel({RelocationKind::kCall, Callee::kLibrary, kStackLimitReachedName});
   EmitAddRMImm(kEsp, 4);
   EmitCallSiteMarker();

@@ -82,6 +82,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     const Scope* scope = nullptr;
     std::vector<const IROperand*> parameters;  // the last one first
     std::vector<const IROperand*> arguments;   // of the coming call
+    std::int32_t mostArguments = 0;            // of any call, in bytes
     const IROperand* result = nullptr;
     const IROperand* self = nullptr;  // the object whose fields are named
     std::int32_t selfOffset = 0;      // where they start in it
@@ -111,8 +112,8 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void ClearFrame(std::int32_t size);
   void CopyParameters();
   // The test of the stack at entry, and what follows where there isn't enough.
-  std::uint32_t EmitStackTest(std::int32_t frameSize);
-  void EmitStackDetour(std::uint32_t jump, std::uint32_t body, std::int32_t frameSize);
+  std::uint32_t EmitStackTest(std::int32_t neededStack);
+  void EmitStackDetour(std::uint32_t jump, std::uint32_t body, std::int32_t neededStack);
   void EmitResult();
   void Translate(const IRInstruction& instruction);
   void TranslateLabel(const IRInstruction& instruction);

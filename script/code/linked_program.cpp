@@ -1,7 +1,7 @@
 #include "code/linked_program.h"
 
 #include <cstring>
-#include <vector>
+#include <new>
 
 #include "runtime/program_gate.h"
 #include "runtime/time_slices.h"
@@ -10,11 +10,14 @@ void LinkedProgram::Run(RuntimeServices& services, TimeSlices* slices) {
   if (slices) slices->Begin();
   const std::uint8_t* const code = mImage.code->Data();
   std::uint32_t* const data = mImage.data.get();
-  const std::vector<std::uint32_t> outerData(data, data + mImage.dataSize / 4);
+  const std::unique_ptr<std::uint32_t[]> outerData(new (std::nothrow)
+                                                       std::uint32_t[mImage.dataSize / 4]);
+  if (!outerData) return services.ReportRuntimeError(kRuntimeErrorException, 0);
+  std::memcpy(outerData.get(), data, mImage.dataSize);
   std::memset(data, 0, mImage.dataSize);
   {
     const RunScope run(services, code + mImage.gate, slices);
     EnterProgram(code, nullptr);
   }
-  std::copy(outerData.begin(), outerData.end(), data);
+  std::memcpy(data, outerData.get(), mImage.dataSize);
 }

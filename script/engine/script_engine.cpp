@@ -1,7 +1,7 @@
 #include "engine/script_engine.h"
 
-#include <algorithm>
-#include <system_error>
+#include <exception>
+#include <new>
 
 #include "code/linker.h"
 #include "engine/compiler.h"
@@ -86,17 +86,25 @@ void ScriptEngine::Precompile() {
     CompilerError(kErrorSyntax, CountLineEnds(std::string_view(mSource).substr(0, nul)));
     return;
   }
+  SimpleVector<CompileError> errors;
+  try {
+    errors = CompileSource();
+  } catch (const std::bad_alloc&) {
+    errors = {{kErrorTooDeep, 0}};
+  }
+  for (const CompileError& error : errors) CompilerError(error.number, error.line);
+}
+
+SimpleVector<CompileError> ScriptEngine::CompileSource() {
   const SmartRef<ModuleInfo> module = BuildIntrinsics();
   mContextMembers.Declare(mContext, *module);
   SimpleVector<CompileError> errors;
-  if (const std::unique_ptr<CodeUnit> unit = Compile(mSource.c_str(), module, errors)) {
-    if (std::unique_ptr<LinkedProgram> linked = Link(*unit, LibrarySymbols())) {
-      mProgram = std::make_shared<CompiledProgram>(std::move(linked), mContext);
-    } else {
-      errors.Append({kErrorUnknownName, 0});
-    }
-  }
-  for (const CompileError& error : errors) CompilerError(error.number, error.line);
+  const std::unique_ptr<CodeUnit> unit = Compile(mSource.c_str(), module, errors);
+  if (!unit) return errors;
+  std::unique_ptr<LinkedProgram> linked = Link(*unit, LibrarySymbols());
+  if (!linked) return {{kErrorUnknownName, 0}};
+  mProgram = std::make_shared<CompiledProgram>(std::move(linked), mContext);
+  return {};
 }
 
 void ScriptEngine::Run() {
@@ -128,7 +136,7 @@ bool ScriptEngine::PartialRun(std::uint32_t milliseconds, bool fromBeginning) {
     try {
       mSlicedRun = std::make_unique<SlicedRun>(
           [this, program = mProgram](TimeSlices& slices) { program->linked->Run(*this, &slices); });
-    } catch (const std::system_error&) {
+    } catch (const std::exception&) {
       RuntimeError(kRuntimeErrorNoThread, 0);
       return true;
     }

@@ -8,6 +8,7 @@
 #include "engine/context_members.h"
 #include "runtime/runtime_services.h"
 
+struct CompileError;
 struct CompiledProgram;
 class SlicedRun;
 
@@ -44,6 +45,8 @@ class ScriptEngine : public RuntimeServices {
 
  private:
   void DiscardProgram();
+  // Gives the errors, or makes the program.
+  SimpleVector<CompileError> CompileSource();
 
   std::string mSource;
   HostObject* mContext = nullptr;

@@ -10,7 +10,7 @@
 class SlicedRun {
  public:
   // Starts with the first slice. `run` runs the program with the slices that it gets. Throws
-  // std::system_error if there is no thread to be had.
+  // a std::exception if there is no thread to be had, or no memory.
   explicit SlicedRun(std::function<void(TimeSlices&)> run)
       : mRun(std::move(run)), mThread([this] {
           mRun(mSlices);

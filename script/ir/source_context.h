@@ -15,7 +15,7 @@ struct CompileError {
 
 // The numbers that hosts and their users know.
 enum : std::uint8_t {
-  kErrorTooDeep = 1,       // blocks or expressions nested too deeply
+  kErrorTooDeep = 1,       // blocks or expressions nested too deeply, or no memory
   kErrorTypeMismatch = 2,  // types that don't go together
   kErrorSyntax = 5,
   kErrorTooManyArguments = 6,

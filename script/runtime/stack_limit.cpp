@@ -36,14 +36,14 @@ void RaiseStackLimit() {
   StackLimit() = kHighest;
 }
 
-std::int32_t StackLimitReached(std::uint32_t frameSize) {
+std::int32_t StackLimitReached(std::uint32_t neededStack) {
   // Only the exception that ends the program is raised at an entry; what runs after it is clean-up,
   // whose functions don't begin.
   if (CurrentRun.isDiscarded) return 0;
   VisitSafePoint();
   if (CurrentRun.isDiscarded) return 0;
   const auto frame = reinterpret_cast<std::uintptr_t>(CurrentRun.notedFrame);
-  if (frame >= std::uint64_t{CurrentRun.lowestStack} + frameSize) return 1;
+  if (frame >= std::uint64_t{CurrentRun.lowestStack} + neededStack) return 1;
   RaiseNewException(BuiltInClass::kStackOverflowException);
   return 0;
 }

@@ -12,9 +12,9 @@ void ResetStackLimit();
 // Makes the program that runs now look at its requests at its next safe point. From any thread.
 void RaiseStackLimit();
 
-// At a function's entry. `frameSize` is 0 for small frames. The function returns at once, with a
-// result of 0, if this gives 0.
-std::int32_t StackLimitReached(std::uint32_t frameSize);
+// At a function's entry. `neededStack` is 0 where that isn't much. If this gives 0, the function
+// returns at once, with a result of 0.
+std::int32_t StackLimitReached(std::uint32_t neededStack);
 
 // In a loop: routine 33.
 void YieldToHost();

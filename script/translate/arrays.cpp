@@ -11,6 +11,9 @@
 
 namespace {
 
+// The library needs some stack for each.
+constexpr std::int32_t kMostDimensions = 100;
+
 IROperand ContentOperand(const TypeDescriptor& array) {
   const ArrayContent content = array.elementKind == TypeKind::kString   ? ArrayContent::kStrings
                                : array.elementKind == TypeKind::kObject ? ArrayContent::kObjects
@@ -64,6 +67,7 @@ void SaveIndexes(SimpleVector<IROperand>& indexes, SemCode& code) {
 // Dim name(bounds) As type
 void TranslateArrayDeclaration(const SemRef& name, const SimpleVector<SemRef>& bounds,
                                const SemRef& type, SemCode& code) {
+  if (bounds.Count() > kMostDimensions) ReportCompileError(kErrorTooManyIndexes);
   name->SetType(TypeDescriptor::Array(type->GetType(), static_cast<std::uint32_t>(bounds.Count())));
   DeclareUnique(name);
   const SemRef array = LookupIdentifier(name);

@@ -44,4 +44,4 @@ c = RGB(300, 0, 128)
 Print Str(Red(c)) + " " + Str(Green(c)) + " " + Str(Blue(c))  // expect: 255 0 128
 
 v = "12 apples"
-Print Str(IntegerValue(v)) + " " + Str(VarType(v))  // expect: 12 8
+Print Str(IntegerValue(v)) + " " + Str(v.IntegerValue) + " " + Str(VarType(v))  // expect: 12 12 8
