@@ -207,6 +207,12 @@ void FBL_DataBase::OpenFiles(const char* path, const char* password) {
   const FBL_String base = GetBasePath(path);
   const FBL_String description = Join(base, GetFileExtensions().description);
   FBL_FileWin(description.CString()).Open();  // tells what is wrong with the path
+  // The undo log must wait for the data: it can be played back only once.
+  const auto peeked = FBL_DataFile::PeekHeader(description.CString());
+  const FBL_String data = Join(base, GetFileExtensions().data);
+  if (peeked && HasOwnData(peeked->storageMode) && !platform::FileExists(data.CString())) {
+    throw xFBL_Exception(kErrorFileNotFound);
+  }
   MakeUndoLog(base);
   const bool isSound = mUndoLog->PlayBack();
   const bool isForReading = HasReadOnlyFile(base);

@@ -128,11 +128,18 @@ void FBL_UndoLog::VisitRecords(u32 number, Visit visit) const {
   }
 }
 
+// Indexes can be built anew, and BLOBs be lost: the others are taken back all the same.
+bool FBL_UndoLog::IsGone(u32 role) const {
+  return (role == kIndex || role == kBlob) && !platform::FileExists(mContainers[role]);
+}
+
 // Whether the log can be one of these containers.
 bool FBL_UndoLog::FitsContainers(u32 number) const {
   bool fits = true;
   VisitRecords(number, [&](u32 role, u64 offset, std::span<const u8> bytes) {
-    fits = fits && offset + bytes.size() <= platform::GetFileLength(mContainers[role]);
+    const u64 length = platform::GetFileLength(mContainers[role]);
+    const bool isWithin = offset <= length && bytes.size() <= length - offset;
+    fits = fits && (isWithin || IsGone(role));
   });
   return fits;
 }
@@ -143,6 +150,7 @@ void FBL_UndoLog::RestoreContainers(u32 number) const {
   std::array<OsFile, kRoles> files;
   VisitRecords(number, [&](u32 role, u64 offset, std::span<const u8> bytes) {
     if (!mIsWritable) throw platform::Error{platform::kAccessDenied};
+    if (IsGone(role)) return;
     OsFile& file = files[role];
     if (!file.IsOpen()) file = OsFile::Open(mContainers[role], OsFile::Access::kReadWrite);
     file.WriteAt(offset, bytes.data(), static_cast<u32>(bytes.size()));
@@ -289,6 +297,9 @@ void FBL_UndoLog::Discard() {
 void FBL_UndoLog::Remove() {
   if (!mIsWritable) return;
   try {
+    // The mark stays where the description file couldn't be written. Without a log it would make
+    // the next opening doubt the indexes.
+    if (FBL_DataFile::IsMarkedOpen(mContainers[kDescription])) return;
     mFile.Close();
     platform::DeleteFile(mPath);
   } catch (const platform::Error&) {
