@@ -364,9 +364,12 @@ void FBL_DataBase::Flush() {
   for (FBL_DataFile* const file : files) file->WriteBackEmbeddedFiles();
   for (FBL_DataFile* const file : files) file->WriteTables();
 
-  for (FBL_DataFile* const file : files) {
-    if (file->HasChanged()) file->Sync();
-  }
+  // The system forgets what it couldn't bring to the disk: asked again, it would report success.
+  RunForGood([&files] {
+    for (FBL_DataFile* const file : files) {
+      if (file->HasChanged()) file->Sync();
+    }
+  });
   mUndoLog->Empty();
   for (FBL_DataFile* const file : files) file->OnFlushed();
   mLastFlush = platform::GetMillisecondTick();

@@ -92,16 +92,29 @@ FBL_UndoLog::FBL_UndoLog(Paths containers)
 bool FBL_UndoLog::PlayBack() {
   return WithKernelErrors([this] {
     if (!FBL_DataFile::IsMarkedOpen(mContainers[kDescription])) {
-      if (mIsWritable) Cut(kAsFlushed);
+      Begin(kAsFlushed);
       return true;
     }
     const Header header = ReadHeader();
     const bool isOurs = header.isValid && FitsContainers(header.number);
     if (isOurs && header.state != kAsFlushed) RestoreContainers(header.number);
     mIsDoubtful = !isOurs || header.state == kDoubtful;
-    if (mIsWritable) Cut(mIsDoubtful ? kDoubtful : kAsFlushed);
+    Begin(mIsDoubtful ? kDoubtful : kAsFlushed);
     return !mIsDoubtful;
   });
+}
+
+// The disk can be too full even for an empty log.
+void FBL_UndoLog::Begin(u32 state) {
+  if (!mIsWritable) return;
+  try {
+    Cut(state);
+  } catch (const platform::Error&) {
+    mIsWritable = false;
+    if (mFile.GetLength() != 0) return;
+    mFile.Close();
+    platform::DeleteFile(mPath);
+  }
 }
 
 FBL_UndoLog::Header FBL_UndoLog::ReadHeader() const {
@@ -275,10 +288,16 @@ void FBL_UndoLog::Cut(u32 state) {
 
 void FBL_UndoLog::Empty() {
   if (mEnd != 0 || mIsDoubtful) {
-    WithKernelErrors([this] {
-      Cut(kAsFlushed);
-      mFile.Sync();
-    });
+    try {
+      WithKernelErrors([this] {
+        Cut(kAsFlushed);
+        mFile.Sync();
+      });
+    } catch (const xFBL_Exception& failure) {
+      // What has been saved is of no use any more, so nothing may be overwritten.
+      if (ReadHeader().state == kAsFlushed) Refuse(failure.GetCode());
+      throw;
+    }
   }
   mHoldsSecrets = mHasRecords = mIsDoubtful = false;
   mIsSynced = true;

@@ -70,6 +70,7 @@ class FBL_UndoLog {
   void Append(Role role, FBL_FileWin& container, u64 offset, u32 size);
   void Write();
   void ForgetUnsynced();
+  void Begin(u32 state);
   void Cut(u32 state);
 
   Paths mContainers;
