@@ -300,6 +300,7 @@ void FBL_DataBase::Close() {
   mCheckIndexes = true;
   mUpgradingStorage = false;
   mIsComplete = false;
+  mMustFlush = false;
   steps.Finish();
 }
 
@@ -373,6 +374,7 @@ void FBL_DataBase::Flush() {
   mUndoLog->Empty();
   for (FBL_DataFile* const file : files) file->OnFlushed();
   mLastFlush = platform::GetMillisecondTick();
+  mMustFlush = false;
 }
 
 void FBL_DataBase::PrepareWrites() {
@@ -400,13 +402,23 @@ void FBL_WholeChange::Finish() {
 
 FBL_Operation::FBL_Operation(FBL_DataBase* database) : mDataBase(database) {
   if (!mDataBase) return;
-  if (mDataBase->mOperations == 0 && mDataBase->mWholeChanges == 0) mDataBase->FlushInTime();
+  if (mDataBase->mOperations == 0 && mDataBase->mWholeChanges == 0) {
+    if (mDataBase->mUndoLog) mDataBase->mUndoLog->RequireAccepting();
+    if (mDataBase->mMustFlush) mDataBase->Flush();
+  }
   ++mDataBase->mOperations;
 }
 
-void FBL_DataBase::FlushInTime() {
-  if (mUndoLog) mUndoLog->RequireAccepting();
-  if (platform::GetMillisecondTick() - mLastFlush > kLongestUnflushed) Flush();
+// Not before an operation: texts of a record that is to be added are in the files by then, and
+// would belong to no record if the process ended before it is there.
+FBL_Operation::~FBL_Operation() {
+  if (!mDataBase || --mDataBase->mOperations != 0) return;
+  if (platform::GetMillisecondTick() - mDataBase->mLastFlush <= kLongestUnflushed) return;
+  try {
+    mDataBase->Flush();
+  } catch (...) {
+    mDataBase->mMustFlush = true;  // the next operation tells what is wrong
+  }
 }
 
 void FBL_DataBase::Compact() {

@@ -152,7 +152,6 @@ class FBL_DataBase {
   FBL_DataFile* NewFile(const FBL_String& path, FBL_UndoLog::Role role);
   void MakeUndoLog(const FBL_String& basePath);
   void CloseFiles(bool isSaved);
-  void FlushInTime();
   void StampVersion(u16 schemaVersion);
   void StoreSetting(i32 item, char value);
 
@@ -168,7 +167,8 @@ class FBL_DataBase {
   bool mIsComplete = false;  // Create or Open came to its end
   u32 mWholeChanges = 0;     // running now, one inside the other
   u32 mOperations = 0;
-  u32 mLastFlush = 0;  // a millisecond tick
+  u32 mLastFlush = 0;       // a millisecond tick
+  bool mMustFlush = false;  // one that was due has failed
 };
 
 template <class Steps>
@@ -197,16 +197,14 @@ class FBL_WholeChange {
   FBL_DataBase* mDataBase;
 };
 
-// A change of records. Before the outermost one begins, the database flushes by itself when the
-// last flush is long ago.
+// A change of records. After the outermost one, the database flushes by itself when the last flush
+// is long ago.
 class FBL_Operation {
  public:
   explicit FBL_Operation(FBL_DataBase* database);  // none for temporary records
   FBL_Operation(const FBL_Operation&) = delete;
   FBL_Operation& operator=(const FBL_Operation&) = delete;
-  ~FBL_Operation() {
-    if (mDataBase) --mDataBase->mOperations;
-  }
+  ~FBL_Operation();
 
  private:
   FBL_DataBase* const mDataBase;

@@ -303,7 +303,15 @@ TEST_F(UndoLogTest, FlushesByItselfBetweenTwoOperations) {
     const FBL_Operation within(mDatabase.get());
     EXPECT_FALSE(isSaved());
   }
-  const FBL_Operation next(mDatabase.get());
+  EXPECT_TRUE(isSaved());
+
+  // What is written between two operations belongs to the next one.
+  Write("another");
+  secondsAhead = 122;
+  {
+    const FBL_Operation next(mDatabase.get());
+    EXPECT_FALSE(isSaved());
+  }
   EXPECT_TRUE(isSaved());
   secondsAhead = 0;
 }
