@@ -62,6 +62,10 @@ class InterruptionTest : public KitTest {
          [](YDK_DataBase& database) { Field(database, "Person", "Name").SetFlags(kIndexed); }},
         {"encryption",
          [](YDK_DataBase& database) { database.GetKernel().ChangeEncryption(nullptr, Key(kKey)); }},
+        {"no flags",
+         [](YDK_DataBase& database) {
+           Field(database, "City", "Zip").GetKernel()->ClearFlag(kUnique, true);
+         }},
         Sql("reindex database", true),
         Sql("drop table Person", true),
         Sql("compact", true),
