@@ -133,8 +133,10 @@ void F_ObjectPTR::SetTarget(OBL_BaseObject* target, bool store) {
   Enter(target, this);
   if (previous) ClearAll();
   if (!store || !IsStoredLink()) return;
-  GetLinkDataBase()->GetItemTable()->SetIntValue(OBL_Link::GetItemRow(), kItemLinkTarget,
-                                                 target ? target->GetNumber() : 0);
+  GetLinkDataBase()->RunForGood([&] {
+    GetLinkDataBase()->GetItemTable()->SetIntValue(OBL_Link::GetItemRow(), kItemLinkTarget,
+                                                   target ? target->GetNumber() : 0);
+  });
   change.Finish();
 }
 

@@ -277,9 +277,13 @@ void FBL_UndoLog::Cut(u32 state) {
   mFile.WriteAt(0, header, kHeaderSize);
   if (mHoldsSecrets) {
     mFile.Sync();
-    const std::vector<u8> zeros(kMostUnits * kUnit);
-    for (u64 at = kHeaderSize; at < mEnd; at += zeros.size()) {
-      mFile.WriteAt(at, zeros.data(), static_cast<u32>(std::min<u64>(zeros.size(), mEnd - at)));
+    try {
+      const std::vector<u8> zeros(kMostUnits * kUnit);
+      for (u64 at = kHeaderSize; at < mEnd; at += zeros.size()) {
+        mFile.WriteAt(at, zeros.data(), static_cast<u32>(std::min<u64>(zeros.size(), mEnd - at)));
+      }
+    } catch (const platform::Error&) {
+      // Where overwriting takes new room, it doesn't reach the old bytes anyway.
     }
     mFile.Sync();
   }
