@@ -7,6 +7,7 @@
 
 #include "kit/kit_test_support.h"
 #include "kit/watched_disk.h"
+#include "object/object_pointer.h"
 
 namespace {
 
@@ -65,6 +66,11 @@ class InterruptionTest : public KitTest {
         {"no flags",
          [](YDK_DataBase& database) {
            Field(database, "City", "Zip").GetKernel()->ClearFlag(kUnique, true);
+         }},
+        {"target",
+         [](YDK_DataBase& database) {
+           static_cast<F_ObjectPTR*>(Field(database, "Person", "Home").GetKernel())
+               ->SetTarget(database.FindBaseObject("Person")->GetKernel(), true);
          }},
         Sql("reindex database", true),
         Sql("drop table Person", true),
@@ -236,6 +242,8 @@ class InterruptionTest : public KitTest {
                 std::to_string(field->GetFlags() & ~(kUniqueMark | kIndexed)) + "," +
                 std::to_string(field->GetMaxTextLength()) +
                 (field->IsEncrypted() ? " encrypted" : "");
+        const auto* const pointer = dynamic_cast<const F_ObjectPTR*>(field);
+        if (pointer && pointer->GetTarget()) text += pointer->GetTarget()->GetName().View();
       }
       for (bool more = table->FirstRecord(); more; more = table->NextRecord()) {
         text += "\n " + std::to_string(table->GetCurrentRecord());
@@ -406,7 +414,7 @@ class InterruptionTest : public KitTest {
     bool hasFailed = false;
     WatchedDisk disk{folder, [&](const DiskChange& change) {
                        if (change.kind == DiskChange::kWrite && writes++ == failAt) isFull = true;
-                       return !isFull;
+                       return !isFull || change.kind != DiskChange::kWrite;
                      }};
     std::string saved = Describe(*database);
     for (const Step& step : steps) {
@@ -439,7 +447,7 @@ TEST_F(InterruptionTest, AFullDiskCostsNothingThatWasSaved) {
   database->Close();
   const Files files = ReadFiles();
   bool hasFailed = true;
-  for (int failAt = 0; hasFailed; failAt += 1 + failAt / 8) {
+  for (int failAt = 0; hasFailed; failAt += 1) {
     SCOPED_TRACE(failAt);
     WriteFiles(files);
     ASSERT_NO_FATAL_FAILURE(OpenWithOrWithoutKey());
@@ -534,8 +542,7 @@ TEST_F(InterruptionTest, WhatDidntReachTheDiskIsntCalledSaved) {
 TEST_F(InterruptionTest, DISABLED_ThousandsOfTimes) {
   int interruptions = 0;
   int fullDisks = 0;
-  const char* const first = getenv("SEED");
-  for (u32 seed = first ? atoi(first) : 1; interruptions < 10'000 || fullDisks < 1'000; ++seed) {
+  for (u32 seed = 1; interruptions < 10'000 || fullDisks < 1'000; ++seed) {
     SCOPED_TRACE(testing::Message() << "seed " << seed);
     database = std::make_unique<YDK_DataBase>();
     Build(1024 << seed % 3, static_cast<u8>(1 + seed % 8), seed % 5 == 0 ? 1 : 0);

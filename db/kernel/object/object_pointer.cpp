@@ -128,10 +128,10 @@ void F_ObjectPTR::SetTarget(OBL_BaseObject* target, bool store) {
   OBL_BaseObject* const previous = GetTarget();
   if (target == previous) return;
   FBL_WholeChange change(store ? GetLinkDataBase() : nullptr);
+  if (previous) ClearAll();
   if (previous != GetOwnerObject()) Leave(previous, this);
   GetRule().target = target;
   Enter(target, this);
-  if (previous) ClearAll();
   if (!store || !IsStoredLink()) return;
   GetLinkDataBase()->RunForGood([&] {
     GetLinkDataBase()->GetItemTable()->SetIntValue(OBL_Link::GetItemRow(), kItemLinkTarget,

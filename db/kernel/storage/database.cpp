@@ -385,7 +385,7 @@ void FBL_DataBase::PrepareWrites() {
 
 FBL_WholeChange::FBL_WholeChange(FBL_DataBase* database) : mDataBase(database) {
   if (!mDataBase) return;
-  if (mDataBase->mWholeChanges == 0) mDataBase->Flush();
+  if (mDataBase->mWholeChanges == 0 && mDataBase->mOperations == 0) mDataBase->Flush();
   ++mDataBase->mWholeChanges;
 }
 
@@ -397,7 +397,7 @@ void FBL_WholeChange::Finish() {
   if (!mDataBase) return;
   FBL_DataBase& database = *std::exchange(mDataBase, nullptr);
   --database.mWholeChanges;
-  database.Flush();
+  if (database.mOperations == 0) database.Flush();
 }
 
 FBL_Operation::FBL_Operation(FBL_DataBase* database) : mDataBase(database) {

@@ -183,7 +183,9 @@ void FBL_DataBase::RunForGood(Steps steps) {
 
 // A change of the structure. It begins and ends with a flush, so that the files have all of it or
 // nothing, whatever interrupts it. Flushes within it do nothing, and changes within it are part of
-// it. One that isn't finished leaves what it has done, or undone, to the next flush.
+// it. One that isn't finished leaves what it has done, or undone, to the next flush. So does one
+// within a change of records, such as an index that must be built anew: half a record mustn't be
+// saved.
 class FBL_WholeChange {
  public:
   explicit FBL_WholeChange(FBL_DataBase* database);  // none for what belongs to no database

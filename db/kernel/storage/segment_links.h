@@ -45,8 +45,8 @@ class FBL_SegmentLinkTable {
 
   std::vector<u32> mLinks;
   std::set<u32> mChangedPages;  // of 256 entries each
-  std::vector<bool> mTaken;  // since the last flush, having been free
-  std::vector<bool> mFreed;  // since the last flush, having been in use
+  std::vector<bool> mTaken;     // since the last flush, having been free
+  std::vector<bool> mFreed;     // since the last flush, having been in use
   u32 mFreeCount = 0;
   u32 mLowestFree = 1;  // no segment below is free
 };

@@ -302,6 +302,8 @@ TEST_F(UndoLogTest, FlushesByItselfBetweenTwoOperations) {
     secondsAhead = 61;
     const FBL_Operation within(mDatabase.get());
     EXPECT_FALSE(isSaved());
+    FBL_WholeChange(mDatabase.get()).Finish();
+    EXPECT_FALSE(isSaved());
   }
   EXPECT_TRUE(isSaved());
 
