@@ -1,4 +1,5 @@
 // What a database keeps when the process, the machine or the disk fails at any moment.
+#include <array>
 #include <fstream>
 #include <numeric>
 #include <random>
@@ -6,6 +7,7 @@
 
 #include "kit/kit_test_support.h"
 #include "kit/watched_disk.h"
+#include "object/object_pointer.h"
 
 namespace {
 
@@ -61,6 +63,15 @@ class InterruptionTest : public KitTest {
          [](YDK_DataBase& database) { Field(database, "Person", "Name").SetFlags(kIndexed); }},
         {"encryption",
          [](YDK_DataBase& database) { database.GetKernel().ChangeEncryption(nullptr, Key(kKey)); }},
+        {"no flags",
+         [](YDK_DataBase& database) {
+           Field(database, "City", "Zip").GetKernel()->ClearFlag(kUnique, true);
+         }},
+        {"target",
+         [](YDK_DataBase& database) {
+           static_cast<F_ObjectPTR*>(Field(database, "Person", "Home").GetKernel())
+               ->SetTarget(database.FindBaseObject("Person")->GetKernel(), true);
+         }},
         Sql("reindex database", true),
         Sql("drop table Person", true),
         Sql("compact", true),
@@ -84,7 +95,7 @@ class InterruptionTest : public KitTest {
       const std::string number = std::to_string(pick(50));
       const std::string text(static_cast<size_t>(pick(pick(4) == 0 ? 9000 : 300)), 't');
       const std::string table = pick(2) ? "City" : "Extra";
-      switch (pick(16)) {
+      switch (pick(21)) {
         case 0:
         case 1:
         case 2:
@@ -138,12 +149,64 @@ class InterruptionTest : public KitTest {
           };
           steps.back().saves = false;
           break;
+        case 15:
+          steps.push_back(
+              sql("create table Part (Name VarChar(50) indexed, Whole ObjectPtr "
+                  "references City on delete cascade, Long Text(" +
+                      std::to_string(pick(3) * 700 + 200) + ") words indexed)",
+                  false));
+          break;
+        case 16:
+        case 17:
+          steps.push_back(sql("insert into Part values ('" + word + "', " +
+                                  std::to_string(1 + pick(4)) + ", '" + LongText(pick(60'000)) +
+                                  "')",
+                              false));
+          break;
+        case 18:
+          steps.push_back({"no encryption",
+                           [](YDK_DataBase& database) {
+                             ErrorOfStatement([&] {
+                               database.GetKernel().ChangeEncryption(Key(kKey), nullptr);
+                             });
+                           },
+                           false});
+          break;
+        case 19: {
+          const bool isSet = pick(2);
+          const u16 flag = std::array<u16, 4>{kNullable, kUnique, kIndexed, kNullable}[pick(4)];
+          const char* const field = pick(2) ? "Name" : "Zip";
+          steps.push_back({"flag " + std::string(field) + std::to_string(isSet ? flag : -flag),
+                           [=](YDK_DataBase& database) {
+                             if (!database.FindBaseObject("City")) return;
+                             YDK_Field* const kit =
+                                 database.FindBaseObject("City")->GetFieldByName(field);
+                             if (!kit) return;
+                             ErrorOfStatement([&] {
+                               if (isSet) {
+                                 kit->GetKernel()->SetFlag(flag, true);
+                               } else {
+                                 kit->GetKernel()->ClearFlag(flag, true);
+                               }
+                             });
+                           },
+                           false});
+          break;
+        }
         default:
           steps.push_back(Script()[1]);
           break;
       }
     }
     return steps;
+  }
+
+  static std::string LongText(int length) {
+    std::string text;
+    for (int i = 0; static_cast<int>(text.size()) < length; ++i) {
+      text += "word" + std::to_string(i * 7 % 500) + " ";
+    }
+    return text;
   }
 
   // What a full disk refuses is told; other failures belong to the script.
@@ -153,8 +216,8 @@ class InterruptionTest : public KitTest {
     if (error == platform::kDiskFull) throw xFBL_Exception(error);
   }
 
-  void Build() {
-    database->Create(Path().c_str(), 1024, 4, 0);
+  void Build(u32 segmentSize = 1024, u8 storageMode = 4, u8 byteOrder = 0) {
+    database->Create(Path().c_str(), segmentSize, storageMode, byteOrder);
     Run("create table City (Name VarChar(40) indexed, Zip Long unique, Note Text)");
     Run("create table Person (Name String(20), Age Short indexed, Home ObjectPtr references City)");
     for (int i = 1; i <= 4; ++i) {
@@ -179,6 +242,8 @@ class InterruptionTest : public KitTest {
                 std::to_string(field->GetFlags() & ~(kUniqueMark | kIndexed)) + "," +
                 std::to_string(field->GetMaxTextLength()) +
                 (field->IsEncrypted() ? " encrypted" : "");
+        const auto* const pointer = dynamic_cast<const F_ObjectPTR*>(field);
+        if (pointer && pointer->GetTarget()) text += pointer->GetTarget()->GetName().View();
       }
       for (bool more = table->FirstRecord(); more; more = table->NextRecord()) {
         text += "\n " + std::to_string(table->GetCurrentRecord());
@@ -197,7 +262,7 @@ class InterruptionTest : public KitTest {
     for (OBL_BaseObject* const table : database.GetKernel().GetBaseObjects()) {
       if (table->IsSystemObject()) continue;
       for (FBL_BaseField* const field : table->GetFields()) {
-        if (!(field->GetFlags() & kIndexed)) continue;
+        if (!(field->GetFlags() & kIndexed) || (field->GetFlags() & kIndexByWords)) continue;
         const bool isNumber = !dynamic_cast<BF_STRING*>(field);
         std::map<std::string, std::vector<RecID>> expected;
         for (const std::string& word : words) {
@@ -349,7 +414,7 @@ class InterruptionTest : public KitTest {
     bool hasFailed = false;
     WatchedDisk disk{folder, [&](const DiskChange& change) {
                        if (change.kind == DiskChange::kWrite && writes++ == failAt) isFull = true;
-                       return !isFull;
+                       return !isFull || change.kind != DiskChange::kWrite;
                      }};
     std::string saved = Describe(*database);
     for (const Step& step : steps) {
@@ -382,11 +447,94 @@ TEST_F(InterruptionTest, AFullDiskCostsNothingThatWasSaved) {
   database->Close();
   const Files files = ReadFiles();
   bool hasFailed = true;
-  for (int failAt = 0; hasFailed; failAt += 1 + failAt / 8) {
+  for (int failAt = 0; hasFailed; failAt += 1) {
     SCOPED_TRACE(failAt);
     WriteFiles(files);
     ASSERT_NO_FATAL_FAILURE(OpenWithOrWithoutKey());
     ASSERT_NO_FATAL_FAILURE(hasFailed = FillDisk(Script(), failAt));
+  }
+}
+
+TEST_F(InterruptionTest, OpeningCanBeInterruptedToo) {
+  Build();
+  const std::string saved = Describe(*database);
+  Run("delete from City where Zip < 4");
+  Run("insert into City values ('Other', 9, 'another')");
+  for (FBL_DataFile* const file :
+       {database->GetKernel().GetDescriptionFile(), database->GetKernel().GetDataFile(),
+        database->GetKernel().GetIndexFile(), database->GetKernel().GetBLOBFile()}) {
+    file->Flush();
+  }
+  const Files killed = ReadFiles();
+  database->Close();
+  for (const bool isPowerCut : {false, true}) {
+    std::mt19937 random(1);
+    DiskImage image(killed);
+    std::vector<DiskChange> changes;
+    WriteFiles(killed);
+    WatchedDisk disk{folder, [&](const DiskChange& change) {
+                       changes.push_back(change);
+                       return true;
+                     }};
+    watchedDisk = &disk;
+    Open();
+    database->Close();
+    watchedDisk = nullptr;
+    EXPECT_GT(changes.size(), 10u);
+    for (const DiskChange& change : changes) {
+      SCOPED_TRACE(testing::Message()
+                   << isPowerCut << change.file << " " << change.kind << " " << change.offset);
+      WriteFiles(isPowerCut ? image.AfterPowerCut([&] { return random() % 2 == 0; })
+                            : image.GetFiles());
+      ASSERT_NO_FATAL_FAILURE(CheckLeft({saved}));
+      image.Apply(change);
+    }
+  }
+}
+
+TEST_F(InterruptionTest, WithoutRoomForALogTheDatabaseIsReadOnly) {
+  Build();
+  const std::string saved = Describe(*database);
+  database->Close();
+  const Files files = ReadFiles();
+  WatchedDisk disk{folder, [](const DiskChange& change) {
+                     return change.kind != DiskChange::kWrite || change.file != "test.ydb.undo";
+                   }};
+  watchedDisk = &disk;
+  const i32 error = ErrorOf([this] { Open(); });
+  EXPECT_EQ(error, 0);
+  EXPECT_TRUE(database->GetKernel().IsReadOnly());
+  EXPECT_EQ(error == 0 ? Describe(*database) : "", saved);
+  database->Close();
+  watchedDisk = nullptr;
+  EXPECT_TRUE(ReadFiles() == files);
+}
+
+// The system forgets what it couldn't bring to the disk: asked again, it reports success.
+TEST_F(InterruptionTest, WhatDidntReachTheDiskIsntCalledSaved) {
+  Build();
+  const std::string saved = Describe(*database);
+  database->Close();
+  const Files files = ReadFiles();
+  for (const bool isLog : {false, true}) {
+    SCOPED_TRACE(isLog);
+    WriteFiles(files);
+    Open();
+    Run("delete from City where Zip = 1");
+    const std::string changed = Describe(*database);
+    bool isNext = !isLog;  // the log is emptied by writing its header
+    WatchedDisk disk{folder, [&](const DiskChange& change) {
+                       if (change.file != (isLog ? "test.ydb.undo" : "test.dat")) return true;
+                       isNext = isNext || change.bytes.size() == 12;
+                       return change.kind != DiskChange::kSync || !std::exchange(isNext, false);
+                     }};
+    watchedDisk = &disk;
+    EXPECT_NE(ErrorOf([this] { database->GetKernel().Flush(); }), 0);
+    EXPECT_NE(ErrorOf([this] { database->GetKernel().Flush(); }), 0);
+    EXPECT_NE(ErrorOf([this] { Run("delete from City where Zip = 2"); }), 0);
+    EXPECT_NE(ErrorOf([this] { database->Close(); }), 0);
+    watchedDisk = nullptr;
+    ASSERT_NO_FATAL_FAILURE(CheckLeft({isLog ? changed : saved}));
   }
 }
 
@@ -397,7 +545,7 @@ TEST_F(InterruptionTest, DISABLED_ThousandsOfTimes) {
   for (u32 seed = 1; interruptions < 10'000 || fullDisks < 1'000; ++seed) {
     SCOPED_TRACE(testing::Message() << "seed " << seed);
     database = std::make_unique<YDK_DataBase>();
-    Build();
+    Build(1024 << seed % 3, static_cast<u8>(1 + seed % 8), seed % 5 == 0 ? 1 : 0);
     database->Close();
     const Files files = ReadFiles();
     Open();

@@ -207,11 +207,11 @@ void YDK_DataBase::DeleteBaseObject(YDK_BaseObject* object) {
       if (!link->IsEmpty()) throw xOBL_RelationIsNotEmpty();
     }
     DeleteCursorsOf(*kernel);
+    FBL_WholeChange change(&mKernel);
     for (u32 i = kernel->GetLinks().Count(); i != 0; --i) {
       auto* const pointer = dynamic_cast<F_ObjectPTR*>(kernel->GetLinks().GetItem(i));
       if (pointer && pointer->GetTarget() == kernel) pointer->SetTarget(nullptr, true);
     }
-    FBL_WholeChange change(&mKernel);
     kernel->Drop();
     object->ForgetKernel();
     RemoveBaseObject(*object);

@@ -76,8 +76,9 @@ extern "C" __attribute__((visibility("default"))) int unlink(const char* path) n
 extern "C" __attribute__((visibility("default"))) int fdatasync(int descriptor) {
   static const auto real = RealFunction<int (*)(int)>("fdatasync");
   if (!watchedDisk) return real(descriptor);
-  TellDisk(DiskChange::kSync, PathOfDescriptor(descriptor));
-  return 0;
+  if (TellDisk(DiskChange::kSync, PathOfDescriptor(descriptor))) return 0;
+  errno = ENOSPC;
+  return -1;
 }
 
 // The files of a folder as a process leaves them that ends, and as a power cut can leave them.

@@ -124,6 +124,7 @@ void FBL_BaseField::ClearFlag(u16 mask, bool store) {
   if ((removed & kNullable) && (properties.flags & ~mask & kUnique)) CheckNullsCanGo();
   FBL_WholeChange change(store ? GetStoredDataBase() : nullptr);
   properties.flags &= ~mask;
+  if (store) StoreFlagItems(mask, 0);  // building the index can fail
 
   if (properties.index && (removed & (kUnique | kIndexed))) {
     DropIndexFile(true);
@@ -137,7 +138,6 @@ void FBL_BaseField::ClearFlag(u16 mask, bool store) {
     DropIndexFile(true);  // the values that were NULL need keys now
     if (mOwner) mOwner->DropDependentMethodIndexes(this);
   }
-  if (store) StoreFlagItems(mask, 0);
   change.Finish();
 }
 
@@ -161,9 +161,11 @@ bool FBL_BaseField::MayStoreItems() const {
 
 void FBL_BaseField::StoreFlagItems(u16 mask, i32 value) {
   if (!MayStoreItems()) return;
-  for (const auto& [flag, item] : kFlagItems) {
-    if (mask & flag) GetItemTable()->SetIntValue(mProperties->itemRow, item, value);
-  }
+  GetDataBase()->RunForGood([&] {
+    for (const auto& [flag, item] : kFlagItems) {
+      if (mask & flag) GetItemTable()->SetIntValue(mProperties->itemRow, item, value);
+    }
+  });
 }
 
 void FBL_BaseField::SetName(const char* name, bool store) {

@@ -128,13 +128,15 @@ void F_ObjectPTR::SetTarget(OBL_BaseObject* target, bool store) {
   OBL_BaseObject* const previous = GetTarget();
   if (target == previous) return;
   FBL_WholeChange change(store ? GetLinkDataBase() : nullptr);
+  if (previous) ClearAll();
   if (previous != GetOwnerObject()) Leave(previous, this);
   GetRule().target = target;
   Enter(target, this);
-  if (previous) ClearAll();
   if (!store || !IsStoredLink()) return;
-  GetLinkDataBase()->GetItemTable()->SetIntValue(OBL_Link::GetItemRow(), kItemLinkTarget,
-                                                 target ? target->GetNumber() : 0);
+  GetLinkDataBase()->RunForGood([&] {
+    GetLinkDataBase()->GetItemTable()->SetIntValue(OBL_Link::GetItemRow(), kItemLinkTarget,
+                                                   target ? target->GetNumber() : 0);
+  });
   change.Finish();
 }
 

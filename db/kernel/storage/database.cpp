@@ -207,6 +207,12 @@ void FBL_DataBase::OpenFiles(const char* path, const char* password) {
   const FBL_String base = GetBasePath(path);
   const FBL_String description = Join(base, GetFileExtensions().description);
   FBL_FileWin(description.CString()).Open();  // tells what is wrong with the path
+  // The undo log must wait for the data: it can be played back only once.
+  const auto peeked = FBL_DataFile::PeekHeader(description.CString());
+  const FBL_String data = Join(base, GetFileExtensions().data);
+  if (peeked && HasOwnData(peeked->storageMode) && !platform::FileExists(data.CString())) {
+    throw xFBL_Exception(kErrorFileNotFound);
+  }
   MakeUndoLog(base);
   const bool isSound = mUndoLog->PlayBack();
   const bool isForReading = HasReadOnlyFile(base);
@@ -294,6 +300,7 @@ void FBL_DataBase::Close() {
   mCheckIndexes = true;
   mUpgradingStorage = false;
   mIsComplete = false;
+  mMustFlush = false;
   steps.Finish();
 }
 
@@ -358,12 +365,16 @@ void FBL_DataBase::Flush() {
   for (FBL_DataFile* const file : files) file->WriteBackEmbeddedFiles();
   for (FBL_DataFile* const file : files) file->WriteTables();
 
-  for (FBL_DataFile* const file : files) {
-    if (file->HasChanged()) file->Sync();
-  }
+  // The system forgets what it couldn't bring to the disk: asked again, it would report success.
+  RunForGood([&files] {
+    for (FBL_DataFile* const file : files) {
+      if (file->HasChanged()) file->Sync();
+    }
+  });
   mUndoLog->Empty();
   for (FBL_DataFile* const file : files) file->OnFlushed();
   mLastFlush = platform::GetMillisecondTick();
+  mMustFlush = false;
 }
 
 void FBL_DataBase::PrepareWrites() {
@@ -374,7 +385,7 @@ void FBL_DataBase::PrepareWrites() {
 
 FBL_WholeChange::FBL_WholeChange(FBL_DataBase* database) : mDataBase(database) {
   if (!mDataBase) return;
-  if (mDataBase->mWholeChanges == 0) mDataBase->Flush();
+  if (mDataBase->mWholeChanges == 0 && mDataBase->mOperations == 0) mDataBase->Flush();
   ++mDataBase->mWholeChanges;
 }
 
@@ -386,18 +397,28 @@ void FBL_WholeChange::Finish() {
   if (!mDataBase) return;
   FBL_DataBase& database = *std::exchange(mDataBase, nullptr);
   --database.mWholeChanges;
-  database.Flush();
+  if (database.mOperations == 0) database.Flush();
 }
 
 FBL_Operation::FBL_Operation(FBL_DataBase* database) : mDataBase(database) {
   if (!mDataBase) return;
-  if (mDataBase->mOperations == 0 && mDataBase->mWholeChanges == 0) mDataBase->FlushInTime();
+  if (mDataBase->mOperations == 0 && mDataBase->mWholeChanges == 0) {
+    if (mDataBase->mUndoLog) mDataBase->mUndoLog->RequireAccepting();
+    if (mDataBase->mMustFlush) mDataBase->Flush();
+  }
   ++mDataBase->mOperations;
 }
 
-void FBL_DataBase::FlushInTime() {
-  if (mUndoLog) mUndoLog->RequireAccepting();
-  if (platform::GetMillisecondTick() - mLastFlush > kLongestUnflushed) Flush();
+// Not before an operation: texts of a record that is to be added are in the files by then, and
+// would belong to no record if the process ended before it is there.
+FBL_Operation::~FBL_Operation() {
+  if (!mDataBase || --mDataBase->mOperations != 0) return;
+  if (platform::GetMillisecondTick() - mDataBase->mLastFlush <= kLongestUnflushed) return;
+  try {
+    mDataBase->Flush();
+  } catch (...) {
+    mDataBase->mMustFlush = true;  // the next operation tells what is wrong
+  }
 }
 
 void FBL_DataBase::Compact() {

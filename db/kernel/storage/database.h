@@ -152,7 +152,6 @@ class FBL_DataBase {
   FBL_DataFile* NewFile(const FBL_String& path, FBL_UndoLog::Role role);
   void MakeUndoLog(const FBL_String& basePath);
   void CloseFiles(bool isSaved);
-  void FlushInTime();
   void StampVersion(u16 schemaVersion);
   void StoreSetting(i32 item, char value);
 
@@ -168,7 +167,8 @@ class FBL_DataBase {
   bool mIsComplete = false;  // Create or Open came to its end
   u32 mWholeChanges = 0;     // running now, one inside the other
   u32 mOperations = 0;
-  u32 mLastFlush = 0;  // a millisecond tick
+  u32 mLastFlush = 0;       // a millisecond tick
+  bool mMustFlush = false;  // one that was due has failed
 };
 
 template <class Steps>
@@ -183,7 +183,9 @@ void FBL_DataBase::RunForGood(Steps steps) {
 
 // A change of the structure. It begins and ends with a flush, so that the files have all of it or
 // nothing, whatever interrupts it. Flushes within it do nothing, and changes within it are part of
-// it. One that isn't finished leaves what it has done, or undone, to the next flush.
+// it. One that isn't finished leaves what it has done, or undone, to the next flush. So does one
+// within a change of records, such as an index that must be built anew: half a record mustn't be
+// saved.
 class FBL_WholeChange {
  public:
   explicit FBL_WholeChange(FBL_DataBase* database);  // none for what belongs to no database
@@ -197,16 +199,14 @@ class FBL_WholeChange {
   FBL_DataBase* mDataBase;
 };
 
-// A change of records. Before the outermost one begins, the database flushes by itself when the
-// last flush is long ago.
+// A change of records. After the outermost one, the database flushes by itself when the last flush
+// is long ago.
 class FBL_Operation {
  public:
   explicit FBL_Operation(FBL_DataBase* database);  // none for temporary records
   FBL_Operation(const FBL_Operation&) = delete;
   FBL_Operation& operator=(const FBL_Operation&) = delete;
-  ~FBL_Operation() {
-    if (mDataBase) --mDataBase->mOperations;
-  }
+  ~FBL_Operation();
 
  private:
   FBL_DataBase* const mDataBase;

@@ -92,16 +92,29 @@ FBL_UndoLog::FBL_UndoLog(Paths containers)
 bool FBL_UndoLog::PlayBack() {
   return WithKernelErrors([this] {
     if (!FBL_DataFile::IsMarkedOpen(mContainers[kDescription])) {
-      if (mIsWritable) Cut(kAsFlushed);
+      Begin(kAsFlushed);
       return true;
     }
     const Header header = ReadHeader();
     const bool isOurs = header.isValid && FitsContainers(header.number);
     if (isOurs && header.state != kAsFlushed) RestoreContainers(header.number);
     mIsDoubtful = !isOurs || header.state == kDoubtful;
-    if (mIsWritable) Cut(mIsDoubtful ? kDoubtful : kAsFlushed);
+    Begin(mIsDoubtful ? kDoubtful : kAsFlushed);
     return !mIsDoubtful;
   });
+}
+
+// The disk can be too full even for an empty log.
+void FBL_UndoLog::Begin(u32 state) {
+  if (!mIsWritable) return;
+  try {
+    Cut(state);
+  } catch (const platform::Error&) {
+    mIsWritable = false;
+    if (mFile.GetLength() != 0) return;
+    mFile.Close();
+    platform::DeleteFile(mPath);
+  }
 }
 
 FBL_UndoLog::Header FBL_UndoLog::ReadHeader() const {
@@ -128,11 +141,18 @@ void FBL_UndoLog::VisitRecords(u32 number, Visit visit) const {
   }
 }
 
+// Indexes can be built anew, and BLOBs be lost: the others are taken back all the same.
+bool FBL_UndoLog::IsGone(u32 role) const {
+  return (role == kIndex || role == kBlob) && !platform::FileExists(mContainers[role]);
+}
+
 // Whether the log can be one of these containers.
 bool FBL_UndoLog::FitsContainers(u32 number) const {
   bool fits = true;
   VisitRecords(number, [&](u32 role, u64 offset, std::span<const u8> bytes) {
-    fits = fits && offset + bytes.size() <= platform::GetFileLength(mContainers[role]);
+    const u64 length = platform::GetFileLength(mContainers[role]);
+    const bool isWithin = offset <= length && bytes.size() <= length - offset;
+    fits = fits && (isWithin || IsGone(role));
   });
   return fits;
 }
@@ -143,6 +163,7 @@ void FBL_UndoLog::RestoreContainers(u32 number) const {
   std::array<OsFile, kRoles> files;
   VisitRecords(number, [&](u32 role, u64 offset, std::span<const u8> bytes) {
     if (!mIsWritable) throw platform::Error{platform::kAccessDenied};
+    if (IsGone(role)) return;
     OsFile& file = files[role];
     if (!file.IsOpen()) file = OsFile::Open(mContainers[role], OsFile::Access::kReadWrite);
     file.WriteAt(offset, bytes.data(), static_cast<u32>(bytes.size()));
@@ -256,9 +277,13 @@ void FBL_UndoLog::Cut(u32 state) {
   mFile.WriteAt(0, header, kHeaderSize);
   if (mHoldsSecrets) {
     mFile.Sync();
-    const std::vector<u8> zeros(kMostUnits * kUnit);
-    for (u64 at = kHeaderSize; at < mEnd; at += zeros.size()) {
-      mFile.WriteAt(at, zeros.data(), static_cast<u32>(std::min<u64>(zeros.size(), mEnd - at)));
+    try {
+      const std::vector<u8> zeros(kMostUnits * kUnit);
+      for (u64 at = kHeaderSize; at < mEnd; at += zeros.size()) {
+        mFile.WriteAt(at, zeros.data(), static_cast<u32>(std::min<u64>(zeros.size(), mEnd - at)));
+      }
+    } catch (const platform::Error&) {
+      // Where overwriting takes new room, it doesn't reach the old bytes anyway.
     }
     mFile.Sync();
   }
@@ -267,10 +292,16 @@ void FBL_UndoLog::Cut(u32 state) {
 
 void FBL_UndoLog::Empty() {
   if (mEnd != 0 || mIsDoubtful) {
-    WithKernelErrors([this] {
-      Cut(kAsFlushed);
-      mFile.Sync();
-    });
+    try {
+      WithKernelErrors([this] {
+        Cut(kAsFlushed);
+        mFile.Sync();
+      });
+    } catch (const xFBL_Exception& failure) {
+      // What has been saved is of no use any more, so nothing may be overwritten.
+      if (ReadHeader().state == kAsFlushed) Refuse(failure.GetCode());
+      throw;
+    }
   }
   mHoldsSecrets = mHasRecords = mIsDoubtful = false;
   mIsSynced = true;
@@ -289,6 +320,9 @@ void FBL_UndoLog::Discard() {
 void FBL_UndoLog::Remove() {
   if (!mIsWritable) return;
   try {
+    // The mark stays where the description file couldn't be written. Without a log it would make
+    // the next opening doubt the indexes.
+    if (FBL_DataFile::IsMarkedOpen(mContainers[kDescription])) return;
     mFile.Close();
     platform::DeleteFile(mPath);
   } catch (const platform::Error&) {

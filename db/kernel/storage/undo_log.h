@@ -64,11 +64,13 @@ class FBL_UndoLog {
   void EncodeHeader(u32 state, u8* bytes) const;
   template <class Visit>
   void VisitRecords(u32 number, Visit visit) const;
+  bool IsGone(u32 role) const;
   bool FitsContainers(u32 number) const;
   void RestoreContainers(u32 number) const;
   void Append(Role role, FBL_FileWin& container, u64 offset, u32 size);
   void Write();
   void ForgetUnsynced();
+  void Begin(u32 state);
   void Cut(u32 state);
 
   Paths mContainers;

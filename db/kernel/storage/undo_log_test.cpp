@@ -200,6 +200,34 @@ TEST_F(UndoLogTest, ADamagedOrForeignLogDoesNoHarm) {
   EXPECT_EQ(ReadFiles().at("test.dat").size(), 5 * 1024u);
 }
 
+// Its extensions may have been set only later, or its disk may not have been there yet.
+TEST_F(UndoLogTest, WaitsForAMissingContainer) {
+  Files files = mKilled;
+  files.erase("test.dat");
+  WriteFiles(files);
+  EXPECT_EQ(Open(), kErrorFileNotFound);
+  EXPECT_TRUE(ReadFiles() == files);
+  std::ofstream(mFolder + "/test.dat", std::ios::binary) << mKilled["test.dat"];
+  EXPECT_EQ(Open(), 0);
+  EXPECT_EQ(Read(), "flushed");
+}
+
+TEST_F(UndoLogTest, TakesTheOthersBackWithoutTheIndexes) {
+  WriteFiles(mClosed);
+  ASSERT_EQ(Open(), 0);
+  Write("changed");
+  FBL_EmbededFile index(*mDatabase->GetIndexFile(), {1, kKindIndex, 0});
+  index.Create();
+  mDatabase->GetIndexFile()->Flush();
+  mDatabase->GetDataFile()->Flush();
+  Files files = ReadFiles();
+  mDatabase->Close();
+  files.erase("test.ind");
+  WriteFiles(files);
+  EXPECT_EQ(Open(), 0);
+  EXPECT_EQ(Read(), "flushed");
+}
+
 TEST_F(UndoLogTest, AReadOnlyDatabaseThatNeedsItCantBeOpened) {
   WriteFiles(mKilled);
   for (const auto& file : fs::directory_iterator(mFolder)) {
@@ -227,6 +255,22 @@ TEST_F(UndoLogTest, WithoutALogTheDatabaseIsReadOnly) {
   EXPECT_NE(mDatabase->GetTempSpaceFile(true), mDatabase->GetIndexFile());
   CodeOf([this] { mDatabase->Close(); });
   EXPECT_TRUE(ReadFiles() == mClosed);
+}
+
+// The mark in the description file stays where nothing may be written.
+TEST_F(UndoLogTest, StaysUntilTheDatabaseIsMarkedAsClosed) {
+  WriteFiles(mKilled);
+  const std::string index = mFolder + "/test.ind";
+  fs::permissions(index, fs::perms::owner_read);
+  EXPECT_EQ(Open(), 0);
+  EXPECT_TRUE(mDatabase->IsReadOnly());
+  mDatabase->Close();
+  EXPECT_TRUE(fs::exists(mFolder + "/" + kLog));
+  fs::permissions(index, fs::perms::owner_read | fs::perms::owner_write);
+  EXPECT_EQ(Open(), 0);
+  EXPECT_EQ(Read(), "flushed");
+  mDatabase->Close();
+  EXPECT_FALSE(fs::exists(mFolder + "/" + kLog));
 }
 
 TEST_F(UndoLogTest, WhatCantBeUndoneEndsWithClose) {
@@ -260,8 +304,18 @@ TEST_F(UndoLogTest, FlushesByItselfBetweenTwoOperations) {
     secondsAhead = 61;
     const FBL_Operation within(mDatabase.get());
     EXPECT_FALSE(isSaved());
+    FBL_WholeChange(mDatabase.get()).Finish();
+    EXPECT_FALSE(isSaved());
   }
-  const FBL_Operation next(mDatabase.get());
+  EXPECT_TRUE(isSaved());
+
+  // What is written between two operations belongs to the next one.
+  Write("another");
+  secondsAhead = 122;
+  {
+    const FBL_Operation next(mDatabase.get());
+    EXPECT_FALSE(isSaved());
+  }
   EXPECT_TRUE(isSaved());
   secondsAhead = 0;
 }
