@@ -315,12 +315,12 @@ TEST_F(HostileScriptTest, RunsToItsEnd) {
 
 // The arguments of a single call could take what the stack has left behind its limit.
 TEST_F(HostileScriptTest, CallsItselfWithManyArguments) {
-  std::string parameters = "a0 As Integer";
+  std::string parameters = "a0 As Double";
   std::string arguments = "a0";
   std::string values = "0";
-  for (int i = 1; i < 50000; i++) {
+  for (int i = 1; i < 20000; i++) {
     const std::string name = ", a" + std::to_string(i);
-    parameters += name + " As Integer";
+    parameters += name + " As Double";
     arguments += name;
     values += ", 0";
   }
