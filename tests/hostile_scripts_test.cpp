@@ -313,21 +313,23 @@ TEST_F(HostileScriptTest, RunsToItsEnd) {
   }
 }
 
-// The arguments of a single call could take what the stack has left behind its limit.
-TEST_F(HostileScriptTest, CallsItselfWithManyArguments) {
-  std::string parameters = "a0 As Integer";
-  std::string arguments = "a0";
-  std::string values = "0";
-  for (int i = 1; i < 50000; i++) {
-    const std::string name = ", a" + std::to_string(i);
-    parameters += name + " As Integer";
-    arguments += name;
-    values += ", 0";
+// The arguments of a single call may need more than the stack has left at its limit.
+TEST_F(HostileScriptTest, PassesManyArgumentsWhereTheStackEnds) {
+  std::string parameters = "a0 As Double";
+  std::string arguments = "0";
+  std::string locals = "v0";
+  for (int i = 1; i < 20000; i++) {
+    parameters += ", a" + std::to_string(i) + " As Double";
+    arguments += ", 0";
+    if (i < 500) locals += ", v" + std::to_string(i);
   }
-  const std::string source = "Sub F(" + parameters + ")\nF " + arguments + "\nEnd Sub\nF " + values;
-  Player player(host, {"many arguments", source.c_str(), "!"});
+  const std::string source = "Sub Take(" + parameters + ")\nEnd Sub\nSub Deeper()\nDim " + locals +
+                             " As Double\nTake " + arguments +
+                             "\nRaise New RuntimeException\nException\nDeeper\nEnd Sub\n"
+                             "Deeper\nPrint \"end\"";
+  Player player(host, {"many arguments", source.c_str(), ""});
   player.Call("Run");
-  EXPECT_EQ(player.printed, "!");
+  EXPECT_TRUE(player.printed.ends_with("!end;")) << player.printed;
 }
 
 unsigned Setting(const char* name, unsigned value) {

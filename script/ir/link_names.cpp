@@ -2,42 +2,41 @@
 
 #include "script_base/check.h"
 
-ScriptString MangleParameterType(const ScriptString& name, const TypeDescriptor& type) {
-  ScriptString mangled = name;
-  if (name.View().find('%') == std::string_view::npos) mangled.Append("%");
+ScriptString MangleParameterType(ScriptString name, const TypeDescriptor& type) {
+  if (name.View().find('%') == std::string_view::npos) name.Append("%");
   const bool isArray = type.Is(TypeKind::kArray);
-  if (isArray) mangled.Append("A");
+  if (isArray) name.Append("A");
   switch (isArray ? type.elementKind : type.ValueKind()) {
     case TypeKind::kBoolean:
-      mangled.Append("b");
+      name.Append("b");
       break;
     case TypeKind::kInteger:
-      mangled.Append("i");
+      name.Append("i");
       break;
     case TypeKind::kSingle:
-      mangled.Append("f");
+      name.Append("f");
       break;
     case TypeKind::kDouble:
-      mangled.Append("d");
+      name.Append("d");
       break;
     case TypeKind::kString:
-      mangled.Append("s");
+      name.Append("s");
       break;
     case TypeKind::kColor:
-      mangled.Append("c");
+      name.Append("c");
       break;
     case TypeKind::kObject: {
       const ScriptString className = type.GetClassName();
-      mangled.Append("o<");
-      mangled.Append(className.IsEmpty() ? "Object" : className.View());
-      mangled.Append(">");
+      name.Append("o<");
+      name.Append(className.IsEmpty() ? "Object" : className.View());
+      name.Append(">");
       break;
     }
     default:
       Check(false, "NameMangler");
   }
-  mangled.SetEncoding(DefaultEncoding);
-  return mangled;
+  name.SetEncoding(DefaultEncoding);
+  return name;
 }
 
 ScriptString MangleMemberName(const ScriptString& qualifier, const ScriptString& name) {

@@ -6,8 +6,8 @@
 
 #include "ir/types.h"
 
-// The name with the code of one more parameter.
-ScriptString MangleParameterType(const ScriptString& name, const TypeDescriptor& type);
+// The name with the code of one more parameter. A name that is moved in isn't copied.
+ScriptString MangleParameterType(ScriptString name, const TypeDescriptor& type);
 ScriptString MangleMemberName(const ScriptString& qualifier, const ScriptString& name);
 ScriptString MangleDestructorName(const ScriptString& name);
 ScriptString MangleInterfaceMember(const ScriptString& a, const ScriptString& b);

@@ -136,7 +136,11 @@ SmartRef<ParameterInfo> TakeParameter() {
 void AddParameter(FunctionInfo& function, SmartRef<ParameterInfo> parameter) {
   const TypeDescriptor& type = parameter->GetType();
   const TypeKind kind = type.Is(TypeKind::kArray) ? type.elementKind : type.ValueKind();
-  if (kind != TypeKind::kNone) function.SetName(MangleParameterType(function.GetName(), type));
+  if (kind != TypeKind::kNone) {
+    ScriptString name = function.GetName();
+    function.SetName({});
+    function.SetName(MangleParameterType(std::move(name), type));
+  }
   function.AddParameter(std::move(parameter));
 }
 

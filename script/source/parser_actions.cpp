@@ -30,7 +30,7 @@ void DeclareTypeName(const SemRef& name) {
 void DeclareProcedure(ScriptString name, const SemRef& parameters) {
   for (const SemRef& parameter : Elements(parameters)) {
     const TypeDescriptor type = parameter->GetType();
-    if (type.ValueKind() != TypeKind::kNone) name = MangleParameterType(name, type);
+    if (type.ValueKind() != TypeKind::kNone) name = MangleParameterType(std::move(name), type);
   }
   const SrcContext& context = *CurrentContext;
   if (context.currentClass) name = MangleMemberName(context.currentClass->GetName(), name);

@@ -42,7 +42,7 @@ ScriptString LinkName(const ScriptString& name, const SemRef& parameters) {
   const SrcContext& context = *CurrentContext;
   ScriptString linkName = name;
   for (const SemRef& parameter : Elements(parameters)) {
-    linkName = MangleParameterType(linkName, parameter->GetType());
+    linkName = MangleParameterType(std::move(linkName), parameter->GetType());
   }
   if (context.currentClass) {
     linkName = MangleMemberName(context.currentClass->GetName(), linkName);
