@@ -447,7 +447,7 @@ TEST_F(InterruptionTest, AFullDiskCostsNothingThatWasSaved) {
   database->Close();
   const Files files = ReadFiles();
   bool hasFailed = true;
-  for (int failAt = 0; hasFailed; failAt += 1) {
+  for (int failAt = 0; hasFailed; ++failAt) {
     SCOPED_TRACE(failAt);
     WriteFiles(files);
     ASSERT_NO_FATAL_FAILURE(OpenWithOrWithoutKey());
