@@ -9,6 +9,7 @@
 
 #include "engine/script_engine.h"
 #include "platform/locale_profile.h"
+#include "runtime/floating_point_modes.h"
 #include "script_base/check.h"
 
 namespace {
@@ -134,9 +135,13 @@ class SilentEngine : public ScriptEngine {
     ADD_FAILURE() << "error " << static_cast<int>(number) << " in line " << line + 1;
   }
   void RuntimeError(std::uint8_t, std::int32_t) override {}
-  void Print(const char* text, std::int32_t length) override { last.assign(text, length); }
+  void Print(const char* text, std::int32_t length) override {
+    last.assign(text, length);
+    modes = GetFloatingPointModes();
+  }
 
   std::string last;
+  FloatingPointModes modes = {};
 };
 
 void CallAllFunctions() {
@@ -173,6 +178,16 @@ TEST(BuiltInsTest, TakeAnyArgumentsInADoubleByteCodePage) {
   platform::SetLocaleProfile(profile);
   CallAllFunctions();
   platform::SetLocaleProfile(old);
+}
+
+TEST(BuiltInsTest, ReachTheHostInItsOwnModes) {
+  constexpr FloatingPointModes kHostModes = {0x037F, 0x9FC0};
+  SilentEngine engine;
+  engine.SetSource("Print \"end\"");
+  const FloatingPointScope modes(kHostModes);
+  engine.Run();
+  EXPECT_EQ(engine.modes.x87, kHostModes.x87);
+  EXPECT_EQ(engine.modes.sse, kHostModes.sse);
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include <memory>
 #include <random>
 #include <string>
+#include <vector>
 
 #include "host/host_fixture.h"
 
@@ -330,6 +331,16 @@ TEST_F(HostileScriptTest, PassesManyArgumentsWhereTheStackEnds) {
   Player player(host, {"many arguments", source.c_str(), ""});
   player.Call("Run");
   EXPECT_TRUE(player.printed.ends_with("!end;")) << player.printed;
+}
+
+// Each one's handler lets the other one go on, which runs already, on its way here.
+TEST_F(HostileScriptTest, GiveEachOtherTimeSlices) {
+  const HostileScript script = {"mutual", "Do\nPrint \"<other>\"\nLoop", nullptr};
+  std::vector<std::unique_ptr<Player>> players(2);
+  for (auto& player : players) player = std::make_unique<Player>(host, script);
+  players[0]->other = &players[1];
+  players[1]->other = &players[0];
+  for (int i = 0; i < 10; i++) players[i % 2]->Call("PartialRun", 2000);
 }
 
 unsigned Setting(const char* name, unsigned value) {

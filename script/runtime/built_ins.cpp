@@ -35,6 +35,11 @@ template <double (*function)(double, double)>
 const void* MathOf() {
   return RoutineOf<Compute<function, double, double>>();
 }
+// Those whose results are exact in all modes.
+template <double (*function)(double)>
+const void* ExactMathOf() {
+  return RoutineOf<function>();
+}
 
 // Of a routine that takes any number of indexes.
 template <class Routine>
@@ -64,14 +69,14 @@ const BuiltInFunction kFunctions[] = {
     {"BitwiseOr", "i:ii", "BitwiseOr", RoutineOf<BitwiseOr>()},
     {"BitwiseXor", "i:ii", "BitwiseXor", RoutineOf<BitwiseXor>()},
     {"CDbl", "d:s", "runCDbl", RoutineOf<SystemEncoding::CDbl>()},
-    {"Ceil", "d:d", "RuntimeCeil", MathOf<std::ceil>()},
+    {"Ceil", "d:d", "RuntimeCeil", ExactMathOf<std::ceil>()},
     {"Chr", "s:i", "StringDBCSChr", RoutineOf<SystemEncoding::Chr>()},
     {"ChrB", "s:i", "StringChr", RoutineOf<SingleByteEncoding::Chr>()},
     {"Cos", "d:d", "RuntimeCos", MathOf<std::cos>()},
     {"CountFields", "i:ss", "StringCountFields", RoutineOf<SystemEncoding::CountFields>()},
     {"CStr", "s:d", "runCStr", RoutineOf<SystemEncoding::CStr>()},
     {"Exp", "d:d", "RuntimeExp", MathOf<std::exp>()},
-    {"Floor", "d:d", "RuntimeFloor", MathOf<std::floor>()},
+    {"Floor", "d:d", "RuntimeFloor", ExactMathOf<std::floor>()},
     {"Format", "s:ds", "StringFormat", RoutineOf<FormatWithPattern>()},
     {"Hex", "s:i", "RuntimeHex", RoutineOf<SingleByteEncoding::Hex>()},
     {"Input", "s:s", "Input", RoutineOf<Input>()},
@@ -105,7 +110,7 @@ const BuiltInFunction kFunctions[] = {
     {"Round", "d:d", "RuntimeRound", RoutineOf<RuntimeRound>()},
     {"RTrim", "s:s", "runRTrim", RoutineOf<SystemEncoding::RTrim>()},
     {"Sin", "d:d", "RuntimeSin", MathOf<std::sin>()},
-    {"Sqrt", "d:d", "RuntimeSqrt", MathOf<std::sqrt>()},
+    {"Sqrt", "d:d", "RuntimeSqrt", ExactMathOf<std::sqrt>()},
     {"Str", "s:d", "StringStr", RoutineOf<SystemEncoding::Str>()},
     {"StrComp", "i:ssi", "StringStrCompare", RoutineOf<SystemEncoding::StrComp>()},
     {"Tan", "d:d", "RuntimeTan", MathOf<std::tan>()},
