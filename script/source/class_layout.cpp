@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "translate/emitters.h"
@@ -80,22 +81,36 @@ void InheritFields(ClassInfo& info, const ClassInfo& superclass) {
   }
 }
 
-// A method that overrides another gets its slot; the others come down as they are.
+// An own method that can override this one, and doesn't override another yet.
+FunctionRef FindOverride(const FunctionInfo& method, const ClassInfo& info, bool withSameClasses,
+                         const ModuleInfo& module) {
+  for (const FunctionRef& candidate : info.FindMethods(method.GetScriptName().View())) {
+    if (candidate->slot == kNoSlot && ParameterKindsMatch(method, *candidate, true, module) &&
+        (!withSameClasses || NameSameClasses(method, *candidate))) {
+      return candidate;
+    }
+  }
+  return {};
+}
+
+// A method that overrides another gets its slot; the others come down as they are. Those that name
+// the same classes for their parameters find each other first.
 void InheritMethods(ClassInfo& info, const ClassInfo& superclass, const ModuleInfo& module) {
   FunctionList inherited;
   for (const FunctionRef& method : superclass.GetMethods()) {
-    if (method->visibility == Visibility::kOwn) continue;
-    const FunctionList candidates = info.FindMethods(method->GetScriptName().View());
-    const auto override =
-        std::find_if(candidates.begin(), candidates.end(), [&](const FunctionRef& candidate) {
-          return ParameterKindsMatch(*method, *candidate, true, module);
-        });
-    if (override == candidates.end()) {
-      inherited.Append(method);
-    } else {
-      (*override)->callKind = method->callKind;
-      (*override)->slot = method->slot;
+    if (method->visibility != Visibility::kOwn) inherited.Append(method);
+  }
+  for (const bool withSameClasses : {true, false}) {
+    FunctionList rest;
+    for (const FunctionRef& method : inherited) {
+      if (const FunctionRef override = FindOverride(*method, info, withSameClasses, module)) {
+        override->callKind = method->callKind;
+        override->slot = method->slot;
+      } else {
+        rest.Append(method);
+      }
     }
+    inherited = std::move(rest);
   }
   for (const FunctionRef& method : inherited) info.AddMethod(method);
 }

@@ -143,7 +143,10 @@ SemRef IntegerConstant(std::int32_t value) {
 
 SemRef NegateConstant(const SemRef& number) {
   const ConstValue value = number->GetValue();
-  if (number->GetType().Is(TypeKind::kInteger)) return IntegerConstant(-value.GetInteger());
+  if (number->GetType().Is(TypeKind::kInteger)) {
+    // The smallest Integer stays what it is.
+    return IntegerConstant(static_cast<std::int32_t>(0u - value.GetInteger()));
+  }
   return MakeRef<SemConstant>(ConstValue::OfDouble(-value.GetNumber(TypeKind::kDouble)),
                               TypeKind::kDouble);
 }

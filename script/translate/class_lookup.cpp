@@ -142,10 +142,11 @@ SemRef GenerateInterfaceLookup(const ClassInfo& classInfo, const ClassInfo& inte
 }
 
 FunctionRef MatchInterfaceMethod(const FunctionInfo& method, const ClassInfo& classInfo) {
+  FunctionRef found;
   for (const FunctionRef& candidate : classInfo.FindMethods(method.GetScriptName().View())) {
-    if (ParameterKindsMatch(method, *candidate, true, *CurrentContext->programModule)) {
-      return candidate;
-    }
+    if (!ParameterKindsMatch(method, *candidate, true, *CurrentContext->programModule)) continue;
+    if (NameSameClasses(method, *candidate)) return candidate;
+    if (!found) found = candidate;
   }
-  return {};
+  return found;
 }

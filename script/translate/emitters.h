@@ -88,6 +88,9 @@ SemRef TranslateFieldAccess(const SemRef& object, const SmartRef<VariableInfo>& 
 // objects, of the original's class or a subclass. The model knows the classes.
 bool ParameterKindsMatch(const FunctionInfo& original, const FunctionInfo& replacement,
                          bool skipFirst, const ModuleInfo& model);
+// Whether two methods for which that holds name the same classes for their object parameters, too.
+// Overloads may differ in them alone.
+bool NameSameClasses(const FunctionInfo& a, const FunctionInfo& b);
 
 // Procedures.
 

@@ -10,9 +10,12 @@ SemRef CallClassLookup(const ScriptString& className, SemCode& code) {
     ReportCompileError(kErrorUnknownName);
     return MakeRef<SemCode>();
   }
-  const FunctionList lookups = found->FindMethods("__Lookup");
-  if (!Check(lookups.Count() == 1, "Classes")) return MakeRef<SemCode>();
-  return EmitCall(lookups[0], {}, code);
+  // The script may have methods of that name, too, but none with such a result.
+  for (const FunctionRef& lookup : found->FindMethods("__Lookup")) {
+    if (lookup->GetType().Is(TypeKind::kClassReference)) return EmitCall(lookup, {}, code);
+  }
+  Check(false, "Classes");
+  return MakeRef<SemCode>();
 }
 
 // Class Shape

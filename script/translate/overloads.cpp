@@ -107,3 +107,10 @@ bool ParameterKindsMatch(const FunctionInfo& original, const FunctionInfo& repla
   if (!result.Is(TypeKind::kObject) || result.className.IsEmpty()) return true;
   return IsKindOf(model.FindClass(replacement.GetType().className.View()), result.className);
 }
+
+bool NameSameClasses(const FunctionInfo& a, const FunctionInfo& b) {
+  for (std::int32_t i = 1; i < a.GetParameters().Count(); i++) {
+    if (!IsSameType(a.GetParameters()[i]->GetType(), b.GetParameters()[i]->GetType())) return false;
+  }
+  return true;
+}

@@ -3,6 +3,7 @@
 
 Const Limit = 10
 Const Depth = -3
+Const Smallest = -&H80000000
 Const Greeting = "Hello"
 DIM x As integer, parts(2, 1) As String
 dim ratio As Double
@@ -15,6 +16,9 @@ Print Str(depth)              // expect: -3
 
 // Whole numbers can be written in three other ways.
 Print Str(&HFF) + " " + Str(&b101) + " " + Str(&O17)  // expect: 255 5 15
+If Smallest + 1 = -2147483647 Then
+  Print "no opposite"         // expect: no opposite
+End If
 // What has a point or an exponent, or is too large for an Integer, is a Double.
 ratio = 1.5e3
 Print Str(ratio)              // expect: 1500
