@@ -141,7 +141,6 @@ RuntimeRoutine BoxingRoutine(TypeKind kind) {
       return RuntimeRoutine::booleanToVariant;
     case TypeKind::kInteger:
       return RuntimeRoutine::intToVariant;
-    case TypeKind::kSingle:
     case TypeKind::kDouble:
       return RuntimeRoutine::doubleToVariant;
     case TypeKind::kString:
@@ -208,6 +207,9 @@ SemRef ConvertFittingValue(const SemRef& value, const TypeDescriptor& target, Se
     if (routine != RuntimeRoutine{}) return CallConversion(routine, value, target, code);
   }
   if (target.Is(TypeKind::kObject) && IsVariantType(target)) {
+    if (type.Is(TypeKind::kSingle)) {  // Variants hold Doubles
+      return ConvertFittingValue(ConvertNumber(value, TypeKind::kDouble, code), target, code);
+    }
     const RuntimeRoutine routine = BoxingRoutine(type.kind);
     if (routine != RuntimeRoutine{}) return CallConversion(routine, value, target, code);
   }

@@ -138,6 +138,31 @@ Operands ConvertOperands(SemRef left, SemRef right, const TypeDescriptor& type, 
   return operands;
 }
 
+// Whether the value may be a reference to an interface, which leads into the object.
+bool MayBeInterface(const SemRef& object) {
+  if (object->GetType().className.IsEmpty()) return true;
+  const ClassRef known = ClassOfValue(object);
+  return known && known->isInterface;
+}
+
+// The object itself, for a reference to an interface.
+//
+//   Store reference -> object; IfEQi reference, 0 -> found
+//   PeekO reference -> owner; IfEQi owner, 0 -> found; Store owner -> object
+//   found:
+SemRef FindWholeObject(const SemRef& reference, SemCode& code) {
+  const SemRef object = NewTemporary(TypeKind::kObject, "object", Ownership::kBorrowed);
+  const SemRef owner = NewTemporary(TypeKind::kObject, "owner", Ownership::kBorrowed);
+  const IROperand isFound = NewLabel();
+  code.Emit(IROpcode::Store, reference->GetOperand(), EmptyOperand, object->GetOperand());
+  code.Emit(IROpcode::IfEQi, reference->GetOperand(), OperandZero, isFound);
+  code.Emit(IROpcode::PeekO, reference->GetOperand(), EmptyOperand, owner->GetOperand());
+  code.Emit(IROpcode::IfEQi, owner->GetOperand(), OperandZero, isFound);
+  code.Emit(IROpcode::Store, owner->GetOperand(), EmptyOperand, object->GetOperand());
+  code.Emit(IROpcode::Label, isFound);
+  return object;
+}
+
 // object = other                  EQi object, other -> result
 //
 // References are compared, those to Variants, too.
@@ -149,10 +174,17 @@ SemRef CompareObjects(SemRef left, Instruction instruction, SemRef right) {
   const bool mayGo = MayRunProgram(right);
   SemRef first = ReadObject(TakeOperand(left, code), code);
   // A new object could come to lie where this one was.
-  const bool isKept = mayGo && first->GetOperand().GetSymbol()->IsBorrowed();
+  const bool isNil = first->GetOperand().IsConstant();
+  const bool isKept = mayGo && !isNil && first->GetOperand().GetSymbol()->IsBorrowed();
   if (isKept) first = KeepReference(first->GetOperand(), code);
   const SemRef second = ReadObject(TakeOperand(right, code), code);
-  code.Emit(instruction.opcode, first->GetOperand(), second->GetOperand(), result->GetOperand());
+  const bool isWithNil = isNil || second->GetOperand().IsConstant();
+  const auto toCompare = [&](const SemRef& object) {
+    return isWithNil || !MayBeInterface(object) ? object : FindWholeObject(object, code);
+  };
+  const SemRef a = toCompare(first);
+  const SemRef b = toCompare(second);
+  code.Emit(instruction.opcode, a->GetOperand(), b->GetOperand(), result->GetOperand());
   if (isKept) EmitReleaseValue(first, code);
   return expression;
 }

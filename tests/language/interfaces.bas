@@ -131,6 +131,12 @@ o = s
 If Not (o IsA Circle) Then
   Print "not a circle"  // expect: not a circle
 End If
+
+// However it is referred to, an object is the same.
+n = q
+If s = q And n = s And o = q And s <> c And Equals(s, q) Then
+  Print "one"         // expect: one
+End If
 s = Shape(Nil)
 If s = Nil Then
   Print "nothing"     // expect: nothing

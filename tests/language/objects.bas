@@ -80,6 +80,10 @@ If pet <> other Then
   Print "two"                            // expect: two
 End If
 
+If Nil = Animal(Nil) And Nil <> NewDog("Eve") Then
+  Print "made"                           // expect: Eve is gone | made
+End If
+
 rex = Dog(pet)
 Hear(rex)                                // expect: Rex barks
 voice = rex

@@ -114,6 +114,11 @@ v = 5
 i = v
 d = v
 Print Str(i + d)                        // expect: 10
+s = 1.5
+v = s
+d = v
+s = v
+Print Str(d + s)                        // expect: 3
 v = "12"
 t = v
 i = v
