@@ -35,6 +35,14 @@ void EmitClassTest(const SemRef& type, SemCode& code) {
   code.Emit(IROpcode::Label, fits);
 }
 
+void ClearNumber(const IROperand& place, SemCode& code) {
+  const bool isFloating = IsFloatingKind(place.GetType().kind);
+  const IROperand zero = isFloating
+                             ? IROperand::FromConstant(ConstValue::OfDouble(0), TypeKind::kDouble)
+                             : OperandZero;
+  code.Emit(IROpcode::Store, zero, EmptyOperand, place);
+}
+
 }  // namespace
 
 // Raise exception
@@ -72,7 +80,7 @@ SemRef TranslateCatch(SemRef statements, const SemRef& name, const SemRef& type)
 // An exception that no clause took, or that left a clause, is in the slot. It is passed on once
 // everything is released, the function's result included.
 //
-//   Catch slot; <clean-up>; slot is nil: DONE; release the result; reraise slot; unlock slot; DONE
+//   Catch slot; <clean-up>; slot is nil: DONE; clear the result; reraise slot; unlock slot; DONE
 SemRef TranslateDefaultHandler(const SemRef& cleanUp) {
   auto code = MakeRef<SemCode>();
   const SmartRef<Symbol>& result = CurrentContext->currentScope->resultSlot;
@@ -83,6 +91,8 @@ SemRef TranslateDefaultHandler(const SemRef& cleanUp) {
   code->Emit(IROpcode::IfEQi, slot, OperandZero, done);
   if (result && IsCounted(result->GetType().kind)) {
     DropReference({result, result->GetType()}, *code);
+  } else if (result) {
+    ClearNumber({result, result->GetType()}, *code);
   }
   code->CallRoutine(RuntimeRoutine::RuntimeReraiseException, {slot});
   code->CallRoutine(RuntimeRoutine::RuntimeUnlockObject, {slot});

@@ -122,8 +122,8 @@ void EmitParameterCasts(const ScriptString& name, const ScriptString& linkName,
   }
 }
 
-// The clean-up of a function whose result is counted. Whatever a destructor raises ends the call
-// that ran it, and then leads on to the next instruction, so that the result can be released, too.
+// The clean-up of a function with a result. Whatever a destructor raises ends the call that ran it,
+// and then leads on to the next instruction, so that the result can be cleared, too.
 SemRef CatchEachRelease(const SemRef& cleanUp) {
   auto code = MakeRef<SemCode>();
   const IROperand slot = {CurrentContext->currentScope->exceptionSlot, TypeKind::kObject};
@@ -147,7 +147,7 @@ SemRef ArrayParameters(std::span<const SemRef> parameters) {
 void EmitReturn(std::span<const SemRef> parameters, SemCode& code) {
   const TypeDescriptor result = CurrentContext->returnType;
   SemRef cleanUp = FinalizeScope(*CurrentContext->currentScope, ArrayParameters(parameters));
-  if (IsCounted(result.kind)) cleanUp = CatchEachRelease(cleanUp);
+  if (!result.Is(TypeKind::kNone)) cleanUp = CatchEachRelease(cleanUp);
   code.Append(TranslateDefaultHandler(cleanUp));
   if (!result.Is(TypeKind::kNone)) {
     code.Emit(IROpcode::Rval, ResultVariable()->GetOperand());

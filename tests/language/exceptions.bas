@@ -116,6 +116,18 @@ Function Explosive() As Guard
   Return New Guard("result")
 End Function
 
+Function Count() As Integer
+  Dim b As Bomb
+  b = New Bomb
+  Return 5
+End Function
+
+Function Measure() As Double
+  Dim b As Bomb
+  b = New Bomb
+  Return 2.5
+End Function
+
 Sub Defuse()
   g = Explosive
   Print "never"
@@ -183,6 +195,8 @@ Retry                           // expect: ~parse | (forgotten) | ~try 1 | ~pars
 // raises is passed over.
 i = Parse(6)                    // expect: ~parse | (forgotten)
 Print Str(i)                    // expect: 0
+Print Str(Count())              // expect: (forgotten) | 0
+Print Str(Measure())            // expect: (forgotten) | 0
 Raise New ParseError(8)         // expect: (forgotten)
 g = New Guard("last")
 Print "nearly"                  // expect: nearly
