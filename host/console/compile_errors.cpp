@@ -13,7 +13,7 @@ struct Meaning {
 
 // docs/language.md shows the same table.
 constexpr Meaning kMeanings[] = {
-    {1, "blocks or expressions are nested too deeply"},
+    {1, "blocks or expressions are nested too deeply, or there is no memory for the program"},
     {2, "these types don't go together"},
     {5, "syntax error"},
     {6, "too many arguments"},
