@@ -216,8 +216,7 @@ TEST_F(UndoLogTest, TakesTheOthersBackWithoutTheIndexes) {
   WriteFiles(mClosed);
   ASSERT_EQ(Open(), 0);
   Write("changed");
-  FBL_EmbededFile index(*mDatabase->GetIndexFile(), {1, kKindIndex, 0});
-  index.Create();
+  FBL_EmbededFile(*mDatabase->GetIndexFile(), {1, kKindIndex, 0}).Create();
   mDatabase->GetIndexFile()->Flush();
   mDatabase->GetDataFile()->Flush();
   Files files = ReadFiles();
