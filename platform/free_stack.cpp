@@ -11,8 +11,10 @@ namespace platform {
 
 namespace {
 
-// Where the calling thread's stack may lie. It grows down from the end.
+// Where the calling thread's stack may lie. It grows down from the end, and can be used down to
+// `lowest`.
 struct StackRange {
+  std::uintptr_t start = 0;
   std::uintptr_t lowest = 0;
   std::uintptr_t end = 0;
 };
@@ -22,9 +24,6 @@ struct StackRange {
 constexpr std::uintptr_t kUnlimitedStack = 64u << 20;
 // The distance that the system keeps between a growing stack and other memory.
 constexpr std::uintptr_t kGrowthGap = 1u << 20;
-
-// For a stack that isn't the thread's own, as hosts with coroutines make them.
-constexpr std::size_t kUnknownStack = 64u << 10;
 
 // What the system needs for a call on the way to a signal handler or into the C library.
 constexpr std::size_t kReserve = 16u << 10;
@@ -40,8 +39,9 @@ StackRange FindStack() {
   pthread_attr_destroy(&attributes);
 
   StackRange range;
-  range.lowest = reinterpret_cast<std::uintptr_t>(lowest) + guard;
-  range.end = reinterpret_cast<std::uintptr_t>(lowest) + size;
+  range.start = reinterpret_cast<std::uintptr_t>(lowest);
+  range.lowest = range.start + guard;
+  range.end = range.start + size;
 
   rlimit limit;
   const bool isMainThread = gettid() == getpid();
@@ -57,7 +57,7 @@ std::size_t GetFreeStack() {
   // Finding it reads a file of the system for the main thread.
   thread_local const StackRange range = FindStack();
   const auto here = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
-  if (here >= range.end || range.end == 0) return kUnknownStack;
+  if (here < range.start || here >= range.end) return kUnknownStack;
   if (here < range.lowest) return 0;
   const std::size_t free = here - range.lowest;
   return free > kReserve ? free - kReserve : 0;

@@ -4,9 +4,11 @@
 #include <pthread.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
+#include <ucontext.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <vector>
 
 namespace platform {
 namespace {
@@ -46,6 +48,20 @@ TEST(FreeStackTest, AThreadCanUseWhatIsReported) {
   ASSERT_EQ(pthread_create(&thread, &attributes, run, nullptr), 0);
   pthread_join(thread, nullptr);
   pthread_attr_destroy(&attributes);
+}
+
+// On the heap, below the thread's own.
+TEST(FreeStackTest, LittleIsExpectedOfAnUnknownStack) {
+  static ucontext_t outside, inside;
+  static std::size_t free;
+  std::vector<char> stack(256u << 10);
+  getcontext(&inside);
+  inside.uc_stack = {.ss_sp = stack.data(), .ss_flags = 0, .ss_size = stack.size()};
+  inside.uc_link = &outside;
+  makecontext(
+      &inside, [] { free = GetFreeStack(); }, 0);
+  swapcontext(&outside, &inside);
+  EXPECT_EQ(free, kUnknownStack);
 }
 
 // The limit counts from the start of a program, so a fresh one runs the first test without any.

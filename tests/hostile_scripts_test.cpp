@@ -3,6 +3,7 @@
 // length. For a long run, say how many slices in KESK_HOSTILE_SLICES.
 
 #include <gtest/gtest.h>
+#include <ucontext.h>
 
 #include <algorithm>
 #include <chrono>
@@ -331,6 +332,22 @@ TEST_F(HostileScriptTest, PassesManyArgumentsWhereTheStackEnds) {
   Player player(host, {"many arguments", source.c_str(), ""});
   player.Call("Run");
   EXPECT_TRUE(player.printed.ends_with("!end;")) << player.printed;
+}
+
+// Hosts with coroutines have stacks whose size nobody knows.
+TEST_F(HostileScriptTest, RunsOnAnyStack) {
+  static ucontext_t outside, inside;
+  static Player* running;
+  Player player(host, {"", "Sub Greet()\nPrint \"hello\"\nEnd Sub\nGreet", ""});
+  running = &player;
+  std::vector<char> stack(1 << 20);
+  getcontext(&inside);
+  inside.uc_stack = {.ss_sp = stack.data(), .ss_flags = 0, .ss_size = stack.size()};
+  inside.uc_link = &outside;
+  makecontext(
+      &inside, [] { running->Call("Run"); }, 0);
+  swapcontext(&outside, &inside);
+  EXPECT_EQ(player.printed, "hello;");
 }
 
 // Each one's handler lets the other one go on, which runs already, on its way here.

@@ -29,7 +29,7 @@ struct CompiledProgram {
 
 namespace {
 
-constexpr std::size_t kStackForRun = 128 << 10;
+constexpr std::size_t kStackForRun = 64 << 10;
 
 const StringMap& LibrarySymbols() {
   static const StringMap& symbols = [&]() -> const StringMap& {

@@ -18,7 +18,9 @@ constexpr std::size_t kStackReserve = 128 << 10;
 
 std::uint32_t FindLowestStack() {
   const auto here = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
-  return static_cast<std::uint32_t>(here - platform::GetFreeStack() + kStackReserve);
+  const std::size_t free = platform::GetFreeStack();
+  const std::size_t reserve = free == platform::kUnknownStack ? free / 2 : kStackReserve;
+  return static_cast<std::uint32_t>(here - free + reserve);
 }
 
 }  // namespace
