@@ -10,6 +10,7 @@
 #include "base/error.h"
 #include "storage/cache.h"
 #include "storage/data_file.h"
+#include "storage/error_code.h"
 
 namespace {
 
@@ -90,16 +91,6 @@ class BLOBFileTest : public testing::Test {
   std::unique_ptr<FBL_DataFile> mContainer;
   std::unique_ptr<TestedBLOBFile> mFile;
 };
-
-template <class Call>
-i32 CodeOf(Call call) {
-  try {
-    call();
-  } catch (const xFBL_Exception& error) {
-    return error.GetCode();
-  }
-  return 0;
-}
 
 std::string MakeText(std::mt19937& random, u32 size) {
   std::string text(size, 0);

@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "storage/error_code.h"
 #include "storage/memory_file.h"
 
 namespace {
@@ -31,16 +32,6 @@ class Locker : public FBL_BlockLocker {
   }
   std::vector<std::pair<FBL_BlockNotice, u64>> notices;
 };
-
-template <class Call>
-i32 CodeOf(Call call) {
-  try {
-    call();
-  } catch (const xFBL_Exception& error) {
-    return error.GetCode();
-  }
-  return 0;
-}
 
 TEST(CacheTest, LoadsTheRangesThatReadersAndWritersNeed) {
   const struct {

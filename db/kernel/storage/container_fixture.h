@@ -14,6 +14,7 @@
 #include "platform/os_file.h"
 #include "storage/cache.h"
 #include "storage/data_file.h"
+#include "storage/error_code.h"
 
 using Bytes = std::vector<u8>;
 
@@ -80,16 +81,6 @@ inline Bytes Pattern(u32 length, u32 seed) {
   Bytes bytes(length);
   for (u8& byte : bytes) byte = static_cast<u8>((seed = seed * 1103515245 + 12345) >> 16);
   return bytes;
-}
-
-template <class Call>
-i32 CodeOf(Call call) {
-  try {
-    call();
-  } catch (const xFBL_Exception& error) {
-    return error.GetCode();
-  }
-  return 0;
 }
 
 // Every segment in use must belong to exactly one file, and every chain be as long as its file

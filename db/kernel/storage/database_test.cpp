@@ -8,20 +8,11 @@
 
 #include "base/error.h"
 #include "storage/cache.h"
+#include "storage/error_code.h"
 
 namespace {
 
 namespace fs = std::filesystem;
-
-template <class Call>
-i32 CodeOf(Call call) {
-  try {
-    call();
-  } catch (const xFBL_Exception& error) {
-    return error.GetCode();
-  }
-  return 0;
-}
 
 FBL_KeyHandle MakeKey(std::string_view text) {
   return MakeSharable<FBL_EncryptionKey>(text.data(), static_cast<u32>(text.size()));

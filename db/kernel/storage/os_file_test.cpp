@@ -5,18 +5,9 @@
 
 #include "base/error.h"
 #include "storage/cache.h"
+#include "storage/error_code.h"
 
 namespace {
-
-template <class Call>
-i32 CodeOf(Call call) {
-  try {
-    call();
-  } catch (const xFBL_Exception& error) {
-    return error.GetCode();
-  }
-  return 0;
-}
 
 class OsFileTest : public testing::Test {
  protected:

@@ -12,6 +12,7 @@
 
 #include "storage/cache.h"
 #include "storage/database.h"
+#include "storage/error_code.h"
 
 static int secondsAhead = 0;
 
@@ -41,16 +42,6 @@ class PlainDatabase : public FBL_DataBase {
   void SaveItems() override {}
   void OpenSystemTables(bool) override {}
 };
-
-template <class Call>
-i32 CodeOf(Call call) {
-  try {
-    call();
-  } catch (const xFBL_Exception& error) {
-    return error.GetCode();
-  }
-  return 0;
-}
 
 class UndoLogTest : public testing::Test {
  protected:
