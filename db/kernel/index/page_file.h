@@ -156,7 +156,6 @@ class FBL_PageFile : public FBL_EmbededFile {
   void CopyPage(u32 from, u32 to);
   void AppendZeroPages(u32 count);
   void CutBehindPages();
-  void CutWhenTooLong();
   void AddInventoryPage(u32 newPlace);
   void RemoveInventoryPage();
   void LeaveGroup(u32 logical);
@@ -167,7 +166,6 @@ class FBL_PageFile : public FBL_EmbededFile {
   u32 mDataStart;
   std::vector<u32> mWords;  // one per logical page
   u32 mDescents = 0;        // pages that lie before their logical predecessor in the file
-  bool mIsTooLong = false;  // there is more in the file than its pages
   u32 mUnstoredFirst = 0;   // words [first, end) that aren't written yet
   u32 mUnstoredEnd = 0;
 };

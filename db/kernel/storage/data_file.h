@@ -151,7 +151,6 @@ class FBL_DataFile : public FBL_FileWin {
   bool IsSwapped() const { return mIsSwapped; }
   FBL_DataBase* GetDataBase() const { return mDataBase; }
   FBL_FilesTableEmb& GetFilesTable() { return mFilesTable; }
-  const FBL_Array<FBL_EmbededFile*>& GetEmbeddedFiles() const { return mEmbeddedFiles; }
 
  private:
   friend class FBL_EmbededFile;
@@ -169,7 +168,7 @@ class FBL_DataFile : public FBL_FileWin {
   Entry& GetEntry(const FBL_EmbededFile& file);
   void Lengthen(FBL_EmbededFile& file, u64 length, u64 dataStart);
   void ClearStored(FBL_EmbededFile& file, u64 from, u64 to, u64 newSpace);
-  void ClearCiphered(FBL_EmbededFile& file, u64 from, u64 to);
+  u64 ClearEndOfUnit(FBL_EmbededFile& file, u64 from);
   void PrepareEmbedded(const FBL_EmbededFile& file, u64 position, u64 length);
   void RequireWritable() const;  // throws 307 when closed, 5 when read-only
 

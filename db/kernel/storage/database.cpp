@@ -76,10 +76,6 @@ bool HasReadOnlyFile(const FBL_String& base) {
          (HasOwnBLOB(mode) && isReadOnly(Join(base, extensions.blob)));
 }
 
-void RequireCache() {
-  if (GetMainCache() == nullptr) throw xFBL_Exception(kErrorCacheMissing);
-}
-
 // Runs steps that must all be taken, and passes the first failure on at the end.
 class AllSteps {
  public:
@@ -128,7 +124,7 @@ u32 FBL_DataBase::GetSegmentSize() const {
 // ---- Creating, opening and closing
 
 void FBL_DataBase::Create(const char* path, u32 segmentSize, u8 storageMode, u8 byteOrder) {
-  RequireCache();
+  RequireCache(GetMainCache());
   Close();
   try {
     FBL_WholeChange change(this);
@@ -144,7 +140,7 @@ void FBL_DataBase::Create(const char* path, u32 segmentSize, u8 storageMode, u8 
 }
 
 void FBL_DataBase::Open(const char* path, const char* password) {
-  RequireCache();
+  RequireCache(GetMainCache());
   Close();
   try {
     FBL_WholeChange change(this);
@@ -346,15 +342,9 @@ FBL_DataBase::Files FBL_DataBase::GetFiles() const {
   return files;
 }
 
+// When one of the files can't be written, none is opened for that.
 void FBL_DataBase::UpdateReadOnly() {
-  mReadOnly = false;
-  for (FBL_DataFile* const file : {mDescriptionFile, mDataFile, mBLOBFile}) {
-    if (!file) continue;
-    const bool isReadOnly =
-        file->IsOpen() ? file->IsReadOnly()
-                       : file->Exists() && platform::IsReadOnlyFile(file->GetPath().CString());
-    mReadOnly = mReadOnly || isReadOnly;
-  }
+  mReadOnly = mDescriptionFile->IsReadOnly();
 }
 
 void FBL_DataBase::Flush() {
