@@ -78,7 +78,7 @@ class OsFileTest : public testing::Test {
 
   const TemporaryFolder ownFolder;
   const std::string folder = ownFolder.Path() + "/";
-  std::string path;
+  const std::string path = folder + "data";
 };
 
 TEST_F(OsFileTest, ReadsAndWritesAtOffsetsPastFourGigabytes) {

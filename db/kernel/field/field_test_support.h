@@ -60,7 +60,6 @@ class TestItems : public FBL_ItemTable {
       if (mRows[child - 1].parent == row) DeleteItem(child);
     }
   }
-  void FlushItems() override {}
   FBL_CipherHandle GetItemEncryptor() const override { return nullptr; }
   FBL_CipherHandle GetItemDecryptor() const override { return nullptr; }
   void ReplaceItemCiphers(const FBL_CipherHandle&, const FBL_CipherHandle&,

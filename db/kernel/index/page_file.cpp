@@ -64,16 +64,6 @@ void FBL_PageFile::Open() {
   }
 }
 
-void FBL_PageFile::Close() {
-  try {
-    if (mOpenCount == 1 && mUse != Use::kIndex) StoreInventory();
-  } catch (...) {
-    FBL_EmbededFile::Close();
-    throw;
-  }
-  FBL_EmbededFile::Close();
-}
-
 void FBL_PageFile::Flush() {
   StoreState();
   FBL_EmbededFile::Flush();
@@ -492,11 +482,7 @@ void FBL_PageFile::RemoveInventoryPage() {
   OnPageMoved(last, place);
   --mInventoryPages;
   MarkHeaderChanged();
-  if (const u32 moved = LogicalOf(last)) {
-    SetPhysical(moved, place);
-  } else {
-    StoreInventory();
-  }
+  if (const u32 moved = LogicalOf(last)) SetPhysical(moved, place);
   CutBehindPages();
 }
 

@@ -50,13 +50,12 @@ class FBL_PhysicalPage {
 // Everything but Create needs the file open. Numbers that the inventory can't map throw 372, or 348
 // in the file of a VarChar field.
 //
-// A subclass for indexes calls StoreState in its destructor.
+// Subclasses call StoreState in their destructors.
 class FBL_PageFile : public FBL_EmbededFile {
  public:
   static constexpr u32 kMinPageSize = 1024;
 
   void Open() override;
-  void Close() override;
   void Flush() override;
   void StoreState() override;
   u32 GetClusterSize(u64 offset) override;
@@ -137,7 +136,7 @@ class FBL_PageFile : public FBL_EmbededFile {
   static constexpr u32 kPhysicalMask = 0x3FFFFFFF;  // of a word
 
   // The inventory is kept in memory as a whole. Its changes are written to the file's blocks when
-  // the file is flushed, with the header; for values also when it is closed.
+  // the file is flushed, with the header.
   void ReadInventory();
   void ForgetInventory();
   void StoreWords(u32 first, u32 end);

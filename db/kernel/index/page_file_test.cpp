@@ -107,7 +107,7 @@ class PageFileTest : public testing::Test {
     return LoadStored<u32>(word, file->IsSwapped());
   }
 
-  std::string path = testing::TempDir() + "page_file_test.dat";
+  std::string path = platform::MakeTemporaryFile("kesk-pages-");
   FBL_KeyHandle key;
   std::unique_ptr<FBL_DataFile> container;
   std::unique_ptr<PlainPageFile> file;

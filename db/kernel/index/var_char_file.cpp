@@ -79,6 +79,13 @@ FBL_VarCharFile::FBL_VarCharFile(FBL_DataFile& container, FBL_FileId id, u32 max
     : FBL_PageFile(container, id, Use::kVarChar, kDataStart, PageSizeFor(maxLength)),
       mReferences(references) {}
 
+FBL_VarCharFile::~FBL_VarCharFile() {
+  try {
+    StoreState();
+  } catch (const xFBL_Exception&) {  // whoever needs to know has flushed
+  }
+}
+
 // Room for the directory of two values and for two values of the greatest length, so that a page of
 // two never has to be split.
 u32 FBL_VarCharFile::PageSizeFor(u32 maxLength) {
@@ -126,7 +133,6 @@ void FBL_VarCharFile::WriteHeader() {
   StoreStored<u32>(header + 4, mPageSize, IsSwapped());
   SetPosition(0);
   Write(header, sizeof header);
-  mIsHeaderChanged = false;
 }
 
 void FBL_VarCharFile::Reset() {

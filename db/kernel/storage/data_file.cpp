@@ -272,7 +272,7 @@ void FBL_DataFile::Open() {
   const bool wasOpen = IsOpen();
   FBL_FileWin::Open();
   if (wasOpen) return;
-  if (mIsForReading || (mUndoLog && !mUndoLog->IsWritable())) mReadOnly = true;
+  if (mUndoLog && !mUndoLog->IsWritable()) mReadOnly = true;
   try {
     LoadTables();
   } catch (...) {

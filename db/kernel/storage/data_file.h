@@ -98,7 +98,6 @@ class FBL_DataFile : public FBL_FileWin {
   ~FBL_DataFile() override;
 
   void Open() override;  // throws 320 for a file of a newer format, which stays untouched
-  void SetForReading() { mIsForReading = true; }  // before Open: then it is read-only
   void Close() override;
   void Flush() override;
   u32 WriteAt(const void* buffer, u64 position, u32 count) override;
@@ -229,7 +228,6 @@ class FBL_DataFile : public FBL_FileWin {
   bool mIsSwapped = false;
   bool mIsHeaderChanged = false;
   bool mHasChanged = false;
-  bool mIsForReading = false;
   std::unordered_set<FBL_FileId, FBL_FilesTableEmb::IdHash> mDoubtful;
   FBL_SegmentLinkTable mLinks;
   FBL_FilesTableEmb mFilesTable;

@@ -39,7 +39,6 @@ class Items : public FBL_ItemTable {
   }
   FBL_String GetTextValue(RecID row) override { return GetValue(row); }
   void DeleteItem(RecID) override {}
-  void FlushItems() override {}
   FBL_CipherHandle GetItemEncryptor() const override { return encryptor; }
   FBL_CipherHandle GetItemDecryptor() const override { return decryptor; }
   void ReplaceItemCiphers(const FBL_CipherHandle&, const FBL_CipherHandle& newEncryptor,

@@ -298,7 +298,6 @@ void OBL_BinRelation::Drop() {
   FBL_ItemTable* const items = GetLinkDataBase() ? GetLinkDataBase()->GetItemTable() : nullptr;
   if (items && GetItemRow() != 0 && !GetLinkDataBase()->IsReadOnly()) {
     items->DeleteItem(GetItemRow());
-    items->FlushItems();
   }
   delete this;
 }
