@@ -47,26 +47,29 @@ int Matcher::MatchAt(int start) {
   mTop = 0;
   mWords = 0;
   mPointWords = kPointWords;
-  while (next >= 0) {
+  for (;;) {
     next = Follow(steps[next], at);
+    if (next >= 0) continue;
     if (next == kNoMatch) next = GoBack(at);
+    if (next < 0) return next == kMatched ? at - start : next;
   }
-  return next == kMatched ? at - start : next;
 }
 
 // Answers the step to go on at, kNoMatch when this one doesn't match, kMatched at the end of the
 // program, or kGaveUp.
 inline int Matcher::Follow(const Step& step, int& at) {
-  const auto goOnIf = [&](bool matches) { return matches ? step.next : kNoMatch; };
+  const int next = step.next;
+  if (next < 0) __builtin_unreachable();  // steps lead to steps; spares MatchAt a test
+  const auto goOnIf = [next](bool matches) { return matches ? next : kNoMatch; };
   switch (step.kind) {
     case StepKind::kMatch:
       return kMatched;
     case StepKind::kNothing:
-      return step.next;
+      return next;
     case StepKind::kByte:
       if (at == mSize || mText[at] != step.number) return kNoMatch;
       ++at;
-      return step.next;
+      return next;
     case StepKind::kLiteral:
       return goOnIf(TakeLiteral(step, at));
     case StepKind::kFoldedLiteral:
@@ -74,44 +77,44 @@ inline int Matcher::Follow(const Step& step, int& at) {
     case StepKind::kSet:
       if (at == mSize || !(*step.set)[mText[at]]) return kNoMatch;
       ++at;
-      return step.next;
+      return next;
     case StepKind::kRun:
       return goOnIf(TakeRun(step, at));
     case StepKind::kLazyRun:
       return goOnIf(TakeLazyRun(step, at));
     case StepKind::kSplit:
       Push(Point::kAlternative, step.other, at, 0);
-      return step.next;
+      return next;
     case StepKind::kIterationStart:
       Push(Point::kIteration, step.number, at, step.min);
-      return step.next;
+      return next;
     case StepKind::kIterationEnd:
       return EndIteration(step, at);
     case StepKind::kCountReset:
       Push(Point::kRestoreCount, step.number, 0, mCounts[step.number]);
       mCounts[step.number] = 0;
-      return step.next;
+      return next;
     case StepKind::kCounted:
     case StepKind::kLazyCounted:
       return ChooseIteration(step, at);
     case StepKind::kCountUp:
       CountUp(step, at);
-      return step.next;
+      return next;
     case StepKind::kGroupStart:
       StartGroup(step.number, at);
-      return step.next;
+      return next;
     case StepKind::kGroupEnd:
       if (mKeepsGroups) EndGroup(step.number, at);
-      return step.next;
+      return next;
     case StepKind::kSameAsGroup:
     case StepKind::kSameAsGroupFolded:
       return goOnIf(TakeSameAsGroup(step, at));
     case StepKind::kLookAhead:
       Push(Point::kLookAhead, 0, at, 0);
-      return mWords > kMaxWordsAtLookAhead ? kGaveUp : step.next;
+      return mWords > kMaxWordsAtLookAhead ? kGaveUp : next;
     case StepKind::kLookAheadEnd:
       at = EndLookAhead();
-      return step.next;
+      return next;
     case StepKind::kLookAheadFail:
       DropLookAhead();
       return kNoMatch;
