@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "code/powerpc_code_generator.h"
+#include "code/powerpc_glue.h"
 
 namespace {
 
@@ -72,7 +73,7 @@ void PPCCodeGenerator::TranslateCall(const IRInstruction& instruction) {
   }
   mCode.AddRelocation(std::move(function));
   EmitBl(0);
-  mCode.Emit32(kRestoreData);
+  mCode.Emit32(kRestoreDataPointer);
 
   ForgetAll();
   mFunction.makesCalls = true;

@@ -1,11 +1,31 @@
 #include "code/powerpc_code_generator.h"
 
-#include "code/powerpc_data.h"
+#include <set>
+#include <tuple>
 
 namespace {
 
 // Variables up to this size are cleared without a loop.
 constexpr std::int32_t kSmallFrame = 64;
+// Instructions reach so many bytes from r2 on.
+constexpr std::uint32_t kMostData = 0x8000;
+
+// What the linker will put into the data block: the variables, and a slot for each text, function
+// and routine that the code names.
+std::uint32_t SizeOfData(const CodeUnit& unit) {
+  std::uint32_t size = 0;
+  for (const auto& [name, variableSize] : unit.dataSizes) size += variableSize;
+  std::set<std::tuple<bool, Callee, std::string_view>> slots;
+  for (const RelocatableCode& function : unit.functions) {
+    for (const auto& [kind, callee, name, hostAddress, offset] : function.GetRelocations()) {
+      const bool isText = kind == RelocationKind::kConstant;
+      const bool isRoutine = callee == Callee::kLibrary;
+      if (!isText && !isRoutine && kind != RelocationKind::kAddress) continue;
+      if (slots.emplace(isText, callee, name.View()).second) size += isText || isRoutine ? 4 : 8;
+    }
+  }
+  return size;
+}
 
 }  // namespace
 
@@ -17,7 +37,7 @@ std::unique_ptr<CodeUnit> PPCCodeGenerator::Generate(const IRCode& program,
   mCurrent = 0;
   BeginFunction(kMainFunctionName);
   for (; mCurrent < program.Count(); mCurrent++) Translate(program[mCurrent]);
-  if (!IsInReach() || !PowerPCData(*mUnit).IsInReach()) return nullptr;
+  if (!IsInReach() || SizeOfData(*mUnit) > kMostData) return nullptr;
   return std::move(mUnit);
 }
 

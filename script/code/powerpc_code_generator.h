@@ -8,7 +8,7 @@
 //
 // r0, f0       for a moment within one instruction's code, like the 8 bytes below r1
 // r1           the frame
-// r2           the data block; see powerpc_data.h
+// r2           the data block; see powerpc_glue.h
 // r3 to r10    arguments, and the result
 // f1 to f13    Single and Double arguments, and the result
 // r12          the function that is called through a descriptor
@@ -26,7 +26,7 @@
 // What it leaves to the linker, always in the instruction that a relocation names:
 //   kCall       a "bl". It leads to a function of the program, to kPointerGlueName, or, for a
 //               routine of the library, to a stub that goes through the routine's slot. Behind it
-//               stands kRestoreData, which isn't needed after a call within the program
+//               stands kRestoreDataPointer, which isn't needed after a call within the program
 //   kData       an instruction with a displacement from r2: that of a variable
 //   kConstant   "lwz": that of the slot that holds the text's address
 //   kAddress    "addi": that of the function's slot; for a routine of the library it becomes an
@@ -39,12 +39,6 @@
 
 #include "code/code_generator.h"
 #include "code/powerpc_assembler.h"
-
-// Calls the function whose descriptor r12 points at: its code, then its data block. The linker adds
-// it.
-inline constexpr const char* kPointerGlueName = "%__ptr_glue";
-// lwz r2,20(r1): who leaves the program has put its data block there.
-inline constexpr std::uint32_t kRestoreData = 0x80410014;
 
 class PPCCodeGenerator : public CodeGenerator, private PowerPCAssembler {
  public:
