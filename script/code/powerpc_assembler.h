@@ -48,7 +48,6 @@ class PowerPCAssembler {
 
   // Logic.
   void EmitMr(int a, int s) { EmitXForm(31, 444, s, a, s); }
-  void EmitXor(int a, int s, int b) { EmitXForm(31, 316, s, a, b); }
   void EmitOri(int a, int s, std::uint16_t half) { EmitHalfForm(24, s, a, half); }
   void EmitXori(int a, int s, std::uint16_t half) { EmitHalfForm(26, s, a, half); }
   void EmitXoris(int a, int s, std::uint16_t half) { EmitHalfForm(27, s, a, half); }
