@@ -16,8 +16,8 @@
 //
 // A function's frame, seen from r1:
 //    0   the caller's r1
-//    4   where a function that is called saves the condition register, then, at 8, the link
-//    register
+//    4   the condition register, as a function that is called saves it
+//    8   the link register, likewise
 //   20   the data block, while a call is outside the program
 //   24   the arguments of calls, each at its place in the list, although most travel in registers
 //        the result, if there is one; then the variables of its scope, all 0 at entry

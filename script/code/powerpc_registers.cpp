@@ -96,8 +96,8 @@ void PPCCodeGenerator::Store(int source, const IROperand& variable) {
   if (!Check(!variable.IsConstant(), "CGPPC")) return;
   Forget(variable);
   RegisterFile& file = FileOf(variable);
-  // In memory a Single is rounded, so the register can't stand for it. Those of results are needed
-  // for the next call.
+  // In memory a Single is rounded, so the register can't stand for it. Nor can r3 and f1, where the
+  // results of calls are.
   if (!variable.GetType().Is(TypeKind::kSingle) && source >= file.first) {
     RegisterContents& contents = file.registers[source];
     contents.operands.push_back(&variable);
