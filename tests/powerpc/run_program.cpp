@@ -1,5 +1,7 @@
-// Compiles one program of tests/language for PowerPC and runs it in place. A raised exception ends
-// it, since programs can't catch any there: until then it must have printed what is expected.
+// Compiles a program of tests/language for PowerPC and runs it in place. Exceptions can't be caught
+// there: a program that has clauses for them ends with the first one, and must have printed what is
+// expected until then.
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
@@ -13,36 +15,42 @@
 
 namespace {
 
-class Output : public RuntimeServices {
+bool HasClauses(const LanguageProgram& program) {
+  return std::any_of(program.lines.begin(), program.lines.end(), [](const std::string& line) {
+    const std::size_t start = line.find_first_not_of(' ');
+    return start != line.npos && line.compare(start, 9, "Exception") == 0;
+  });
+}
+
+class ExpectedOutput : public RuntimeServices {
  public:
-  explicit Output(const LanguageProgram& program) : mExpected(program.expected) {}
+  explicit ExpectedOutput(const LanguageProgram& program) : mProgram(program) {}
+
+  void Begin() { mCount = 0; }
 
   void Print(const char* text, std::int32_t length) override {
     const std::string printed(text, length);
-    if (mCount < mExpected.size() && printed == mExpected[mCount]) {
-      mCount++;
-      return;
-    }
-    std::printf("Output %zu is \"%s\"", mCount + 1, printed.c_str());
-    if (mCount < mExpected.size()) std::printf(" in place of \"%s\"", mExpected[mCount].c_str());
-    std::puts("");
+    const std::string wanted = mCount < Expected().size() ? Expected()[mCount] : "nothing";
+    mCount++;
+    if (mCount <= Expected().size() && printed == wanted) return;
+    std::printf("Output %zu is \"%s\", not %s\n", mCount, printed.c_str(), wanted.c_str());
     std::exit(EXIT_FAILURE);
   }
 
   void ReportRuntimeError(std::uint8_t code, std::int32_t) override {
-    std::printf("%zu of %zu outputs came before runtime error %d\n", mCount, mExpected.size(),
-                code);
-    std::exit(EXIT_FAILURE);
+    std::printf("Runtime error %d after %zu of %zu outputs\n", code, mCount, Expected().size());
+    std::exit(HasClauses(mProgram) && code == kRuntimeErrorException ? EXIT_SUCCESS : EXIT_FAILURE);
   }
 
-  void ExpectEnd() const {
-    if (mCount == mExpected.size()) return;
-    std::printf("Only %zu of %zu outputs came\n", mCount, mExpected.size());
-    std::exit(EXIT_FAILURE);
+  bool IsComplete() const {
+    std::printf("%zu of %zu outputs\n", mCount, Expected().size());
+    return mCount == Expected().size();
   }
 
  private:
-  const std::vector<std::string>& mExpected;
+  const std::vector<std::string>& Expected() const { return mProgram.expected; }
+
+  const LanguageProgram& mProgram;
   std::size_t mCount = 0;
 };
 
@@ -70,8 +78,11 @@ int main(int count, char** arguments) {
     std::puts("No program was made");
     return EXIT_FAILURE;
   }
-  Output output(program);
-  linked->Run(output);
-  output.ExpectEnd();
+  ExpectedOutput output(program);
+  for (int run = 0; run < 2; run++) {
+    output.Begin();
+    linked->Run(output);
+    if (!output.IsComplete()) return EXIT_FAILURE;
+  }
   return CountFailedAssertions() == 0 ? EXIT_SUCCESS : EXIT_FAILURE;
 }
