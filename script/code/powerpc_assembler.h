@@ -65,6 +65,7 @@ class PowerPCAssembler {
   void EmitFdiv(int d, int a, int b) { EmitAForm(63, 18, d, a, b, 0); }
   void EmitFneg(int d, int b) { EmitXForm(63, 40, d, 0, b); }
   void EmitFmr(int d, int b) { EmitXForm(63, 72, d, 0, b); }
+  void EmitFrsp(int d, int b) { EmitXForm(63, 12, d, 0, b); }  // rounded to a Single
   // Truncated, into the low word of d.
   void EmitFctiwz(int d, int b) { EmitXForm(63, 15, d, 0, b); }
 

@@ -38,6 +38,7 @@ TEST(PowerPCAssemblerTest, InstructionsHaveTheirWords) {
       {0xFC602090, [](auto& code) { code.EmitFmr(3, 4); }},
       {0xFC640172, [](auto& code) { code.EmitFmul(3, 4, 5); }},
       {0xFC602050, [](auto& code) { code.EmitFneg(3, 4); }},
+      {0xFC602018, [](auto& code) { code.EmitFrsp(3, 4); }},
       {0xFC642828, [](auto& code) { code.EmitFsub(3, 4, 5); }},
       {0xC801FFF8, [](auto& code) { code.EmitLfd(0, 1, -8); }},
       {0x7C642CAE, [](auto& code) { code.EmitLfdx(3, 4, 5); }},

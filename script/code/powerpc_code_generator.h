@@ -144,6 +144,9 @@ class PPCCodeGenerator : public CodeGenerator, private PowerPCAssembler {
   void LoadWord(int target, std::uint32_t word);
   // The register's value is the variable's from now on.
   void Store(int source, const IROperand& variable);
+  // A register with the value as it can be stored: the instruction that stores a Single would cut
+  // off the bits that don't fit.
+  int Rounded(TypeKind kind, int source);
   // For the instruction that follows.
   Place HomeOf(const IROperand& variable);
   void EmitLoad(TypeKind kind, int target, const Place& source);

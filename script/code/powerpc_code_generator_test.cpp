@@ -82,7 +82,7 @@ TEST(PowerPCCodeGeneratorTest, InstructionsAreTranslated) {
         0xDBE20000}},
       {"Single constant",
        store(IROperand::FromConstant(ConstValue::OfSingle(1.5), TypeKind::kSingle)),
-       {0x3C003FC0, 0x9001FFFC, 0xC3E1FFFC, 0xD3E20000}},
+       {0x3C003FC0, 0x9001FFFC, 0xC3E1FFFC, 0xFC00F818, 0xD0020000}},
       {"a - b",
        compute(IROpcode::SubI, kInteger, kInteger),
        {0x83E20000, 0x83C20000, 0x7FBEF850, 0x93A20000}},

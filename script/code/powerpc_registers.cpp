@@ -103,8 +103,15 @@ void PPCCodeGenerator::Store(int source, const IROperand& variable) {
     contents.operands.push_back(&variable);
     contents.lastUse = ++mFunction.uses;
   }
+  const int value = Rounded(variable.GetType().kind, source);
   const Place home = HomeOf(variable);
-  EmitStore(variable.GetType().kind, source, home);
+  EmitStore(variable.GetType().kind, value, home);
+}
+
+int PPCCodeGenerator::Rounded(TypeKind kind, int source) {
+  if (kind != TypeKind::kSingle) return source;
+  EmitFrsp(0, source);
+  return 0;
 }
 
 PPCCodeGenerator::Place PPCCodeGenerator::HomeOf(const IROperand& variable) {

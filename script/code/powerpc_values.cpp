@@ -68,9 +68,10 @@ void PPCCodeGenerator::TranslatePeek(const IRInstruction& instruction) {
 }
 
 void PPCCodeGenerator::TranslatePoke(const IRInstruction& instruction) {
+  const TypeKind kind = KindInMemory(instruction.opcode);
   const int value = Load(instruction.a);
   const Place target = PlaceInMemory(instruction.c, instruction.b);
-  EmitStore(KindInMemory(instruction.opcode), value, target);
+  EmitStore(kind, Rounded(kind, value), target);
   // The address may be that of a variable.
   ForgetAll();
 }

@@ -40,6 +40,8 @@ If s = d Then
 Else
   Print "differs"          // expect: differs
 End If
+s = d
+Print Format(s * 1000000000, "#")  // expect: 100000001
 s = 1.5
 Print Str(-s * s)          // expect: -2.25
 
