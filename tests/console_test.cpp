@@ -70,6 +70,7 @@ TEST_F(ConsoleTest, AnswersStatements) {
             path + ".ydb is a new database.\nDone.\n");
   EXPECT_EQ(Kesk({path},
                  "-- Comments aren't run;\n"
+                 "# Nor are those of a dump;\n"
                  "insert into Book values ('Herr; Arnes',\n1903);insert into Book\n"
                  "values ('Gösta Berlings saga', NULL)"),
             "");
