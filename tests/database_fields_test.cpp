@@ -93,6 +93,11 @@ TEST_F(DatabaseTest, EveryTypeIsKnownEverywhere) {
               Rows{values.back()});
     run("alter table T" + word + " add shown VarChar(90) method (v)");
     EXPECT_EQ(Select(database, "select shown from T" + word + " order by v"), values) << word;
+    const host::Object table = database.Call("BaseObject", "T" + word).AsObject();
+    if (!IsTextType(type.code)) {
+      const std::string method = "Create" + word + "Field";
+      EXPECT_EQ(table.Call(method, "made", "v").AsObject().ClassName(), "Y" + word);
+    }
     if (type.form != FBL_ValueForm::kNumber) continue;
     run("alter table T" + word + " add doubled Double method (v * 2)");
     double sum = 0;

@@ -98,6 +98,10 @@ constexpr auto Widen(T number) {
 template <class T>
 constexpr bool kIsFraction = std::is_floating_point_v<FBL_PlainNumber<T>>;
 
+constexpr bool HoldsFraction(u8 typeCode) {
+  return VisitNumberType(typeCode, []<class T>(T) { return kIsFraction<T>; });
+}
+
 // In the order of the numbers. NaNs are the smallest, and -0 is 0.
 template <class T>
 u64 RankNumber(T number) {

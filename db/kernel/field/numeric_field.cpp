@@ -13,7 +13,7 @@ struct Kind {
 };
 
 template <class T>
-constexpr Kind kKind{};
+constexpr Kind kKind{};  // each type has one below
 template <>
 constexpr Kind kKind<u8>{3, 256};
 template <>
@@ -48,6 +48,7 @@ FBL_NumericField<T>::FBL_NumericField(const char* name, u16 flags)
 template <class T>
 FBL_NumericField<T>::FBL_NumericField(const char* name, u8 typeCode, u16 flags)
     : FBL_BaseField(name, typeCode, flags | kValueFile) {
+  static_assert(kKind<T>.maxTextLength != 0);
   SetValueStorage(&mNumber);
 }
 
