@@ -113,13 +113,22 @@ TEST_F(DatabaseTest, EveryTypeIsKnownEverywhere) {
   const host::Object copy = host.New("YDataBase");
   copy.Call("LoadDump", File("dump.xml"), File("copy.ydb"), 2);
   EXPECT_EQ(Error(copy), "0 No error");
-  for (const auto& [word, values] : valuesOf) {
-    const std::string table = "T" + std::string(word);
-    const host::Object cursor = copy.Call("SqlSelect", "select v from " + table).AsObject();
-    ASSERT_FALSE(cursor.IsNil()) << word;
-    EXPECT_EQ(cursor.Call(std::string(word) + "Field", 1).AsObject().ClassName(),
-              "Y" + std::string(word));
-    EXPECT_EQ(Read(cursor), Rows(values.rbegin(), values.rend())) << word;
+  for (const FBL_ValueType& type : kValueTypes) {
+    if (type.word.empty()) continue;
+    const std::string word(type.word);
+    const Rows stored(valuesOf.at(word).rbegin(), valuesOf.at(word).rend());
+    const std::string select = "select v from T" + word;
+    {
+      const host::Object cursor = copy.Call("SqlSelect", select).AsObject();
+      EXPECT_EQ(cursor.Call(word + "Field", 1).AsObject().ClassName(), "Y" + word);
+      EXPECT_EQ(Read(cursor), stored) << word;
+    }
+    if (stored.empty()) continue;
+    const host::Object table = copy.Call("BaseObject", "T" + word).AsObject();
+    for (const int other : {kTypeVarChar, type.code}) {
+      table.Call("ChangeType", table.Call("Field", "v"), other, 90);
+      EXPECT_EQ(Select(copy, select), stored) << word << " as type " << other;
+    }
   }
 }
 
