@@ -5,6 +5,7 @@
 #include <set>
 #include <span>
 
+#include "base/type_codes.h"
 #include "database_fixture.h"
 #include "example_script.h"
 #include "script/classes.h"
@@ -61,6 +62,21 @@ std::set<std::string> QuotedNames(const std::string& text) {
     begin = text.find('`', end + 1);
   }
   return names;
+}
+
+TEST(ClassesPageTest, PagesNameAllFieldTypes) {
+  const auto read = [](const char* path) {
+    std::ifstream page(path);
+    return std::string(std::istreambuf_iterator<char>(page), {});
+  };
+  const std::string classes = read(kPage);
+  const std::string sql = read(KESK_SOURCE "/docs/sql.md");
+  for (const FBL_ValueType& type : kValueTypes) {
+    if (type.word.empty()) continue;
+    const std::string word(type.word);
+    EXPECT_NE(classes.find(std::to_string(type.code) + " " + word), std::string::npos) << word;
+    EXPECT_NE(sql.find("`" + word), std::string::npos) << word;
+  }
 }
 
 // Each section has the members of the classes in its heading, before the colon.

@@ -1,8 +1,11 @@
 // The classes of fields, as scripts use them: declared, stored, read and changed.
 #include <algorithm>
+#include <cstdlib>
+#include <map>
 #include <string>
 #include <vector>
 
+#include "base/type_codes.h"
 #include "database_fixture.h"
 
 namespace {
@@ -37,6 +40,97 @@ class FieldsTest : public DatabaseTest {
     EXPECT_TRUE(declared.table.Call("LastRecord").AsBoolean());
   }
 };
+
+// What a new type lacks is missed here: each is declared, stored, sorted, searched, computed,
+// dumped and shown. The values are in their order, those of numbers with a fraction if the type has
+// any.
+TEST_F(DatabaseTest, EveryTypeIsKnownEverywhere) {
+  const std::map<std::string_view, Rows> valuesOf = {
+      {"Boolean", {"0", "1"}},
+      {"Byte", {"3", "20", "255"}},
+      {"Short", {"-300", "-2", "1000"}},
+      {"UShort", {"3", "20", "65535"}},
+      {"Medium", {"-70000", "-2", "1000"}},
+      {"UMedium", {"3", "20", "16777215"}},
+      {"Long", {"-2000000000", "-3", "20"}},
+      {"ULong", {"3", "20", "4000000000"}},
+      {"LLong", {"-5000000000", "-3", "20"}},
+      {"ULLong", {"3", "20", "5000000000"}},
+      {"Float", {"-20.5", "-3.25", "1.5"}},
+      {"Double", {"-20.5", "-3.25", "1.5"}},
+      {"String", {"20", "3", "a"}},
+      {"VarChar", {"20", "3", "a"}},
+      {"Text", {"20", "3", "a"}},
+      {"Date", {"12/31/1999", "01/02/2004"}},
+      {"Time", {"01:59:00", "13:00:00"}},
+      {"DateTime", {"12/31/1999 13:00:00", "01/02/2004 01:59:00"}},
+      {"FixedBinary", {}},
+      {"VarBinary", {}},
+      {"BLOB", {}},
+      {"Picture", {}},
+      {"ObjectPtr", {}},
+  };
+  const host::Object database = NewDatabase();
+  const auto run = [&](const std::string& sql) {
+    database.Call("SqlExecute", sql);
+    EXPECT_EQ(Error(database), "0 No error") << sql;
+  };
+  for (const FBL_ValueType& type : kValueTypes) {
+    if (type.word.empty()) continue;
+    const std::string word(type.word);
+    ASSERT_TRUE(valuesOf.contains(word)) << word << " needs values above";
+    const Rows& values = valuesOf.at(word);
+    const bool isPointer = type.code == kTypeObjectPtr;
+    run("create table T" + word + " (v " + word + (isPointer ? " references TByte)" : "(90))"));
+    for (auto value = values.rbegin(); value != values.rend(); ++value) {
+      run("insert into T" + word + " values ('" + *value + "')");
+    }
+    EXPECT_EQ(Select(database, "select v from T" + word + " order by v"), values) << word;
+    if (values.empty()) continue;
+
+    const std::string last = "'" + values.back() + "'";
+    EXPECT_EQ(Select(database, "select v from T" + word + " where v = " + last),
+              Rows{values.back()});
+    run("alter table T" + word + " add shown VarChar(90) method (v)");
+    EXPECT_EQ(Select(database, "select shown from T" + word + " order by v"), values) << word;
+    const host::Object table = database.Call("BaseObject", "T" + word).AsObject();
+    if (!IsTextType(type.code)) {
+      const std::string method = "Create" + word + "Field";
+      EXPECT_EQ(table.Call(method, "made", "v").AsObject().ClassName(), "Y" + word);
+    }
+    if (type.form != FBL_ValueForm::kNumber) continue;
+    run("alter table T" + word + " add doubled Double method (v * 2)");
+    double sum = 0;
+    for (const std::string& value : values) sum += std::atof(value.c_str());
+    const auto compute = [&](const std::string& item) {
+      return std::atof(Select(database, "select " + item + " from T" + word)[0].c_str());
+    };
+    EXPECT_EQ(compute("Sum(v)"), sum) << word;
+    EXPECT_EQ(compute("Sum(doubled)"), 2 * sum) << word;
+  }
+
+  database.Call("Dump", File("dump.xml"), 2);
+  const host::Object copy = host.New("YDataBase");
+  copy.Call("LoadDump", File("dump.xml"), File("copy.ydb"), 2);
+  EXPECT_EQ(Error(copy), "0 No error");
+  for (const FBL_ValueType& type : kValueTypes) {
+    if (type.word.empty()) continue;
+    const std::string word(type.word);
+    const Rows stored(valuesOf.at(word).rbegin(), valuesOf.at(word).rend());
+    const std::string select = "select v from T" + word;
+    {
+      const host::Object cursor = copy.Call("SqlSelect", select).AsObject();
+      EXPECT_EQ(cursor.Call(word + "Field", 1).AsObject().ClassName(), "Y" + word);
+      EXPECT_EQ(Read(cursor), stored) << word;
+    }
+    if (stored.empty()) continue;
+    const host::Object table = copy.Call("BaseObject", "T" + word).AsObject();
+    for (const int other : {kTypeVarChar, type.code}) {
+      table.Call("ChangeType", table.Call("Field", "v"), other, 90);
+      EXPECT_EQ(Select(copy, select), stored) << word << " as type " << other;
+    }
+  }
+}
 
 TEST_F(FieldsTest, NumbersAreCutToTheirWidth) {
   struct Case {

@@ -5,17 +5,11 @@
 #include <string>
 #include <vector>
 
+#include "base/type_codes.h"
 #include "host/console/terminal_text.h"
 
 namespace console {
 namespace {
-
-// What the property Type of a field says.
-constexpr int kPicture = 19;
-constexpr int kBlob = 21;
-constexpr int kFixedBinary = 24;
-constexpr int kVarBinary = 25;
-constexpr int kNumbers[] = {3, 4, 5, 6, 7, 8, 9, 15, 22, 23, 27, 28};
 
 // As SQL writes bytes.
 std::string ToDigits(std::string_view bytes) {
@@ -31,7 +25,7 @@ std::string ToDigits(std::string_view bytes) {
 struct Column {
   host::Object field;  // shows the cursor's current record
   std::string name;
-  int type;
+  u8 type;
   size_t width;
 
   std::string Value() const {
@@ -40,14 +34,11 @@ struct Column {
     return field.Get("IsNull").AsBoolean() ? "NULL" : text;
   }
   std::string Text() const {
-    if (type == kPicture || type == kBlob) {
+    if (FormOf(type) == FBL_ValueForm::kBlob) {
       return std::to_string(field.Call("GetDataSize").AsInteger()) + " bytes";
     }
     const std::string text = field.Call("GetString").AsString();
-    return type == kFixedBinary || type == kVarBinary ? ToDigits(text) : text;
-  }
-  bool IsNumber() const {
-    return std::find(std::begin(kNumbers), std::end(kNumbers), type) != std::end(kNumbers);
+    return FormOf(type) == FBL_ValueForm::kBytes ? ToDigits(text) : text;
   }
 };
 
@@ -57,7 +48,7 @@ std::vector<Column> GetColumns(const host::Object& cursor) {
   for (int i = 1; i <= count; ++i) {
     host::Object field = cursor.Call("Field", i).AsObject();
     const std::string name = field.Get("Name").AsString();
-    const int type = field.Get("Type").AsInteger();
+    const u8 type = static_cast<u8>(field.Get("Type").AsInteger());
     columns.push_back({std::move(field), name, type, name.size()});
   }
   return columns;
@@ -78,7 +69,7 @@ void PrintRow(const std::vector<Column>& columns, GetCell getCell) {
     const std::string cell = getCell(column);
     const std::string padding(column.width - std::min(column.width, cell.size()), ' ');
     if (!row.empty()) row += "  ";
-    row += column.IsNumber() ? padding + cell : cell + padding;
+    row += IsNumberType(column.type) ? padding + cell : cell + padding;
   }
   row.erase(row.find_last_not_of(' ') + 1);
   std::printf("%s\n", ToTerminal(row).c_str());

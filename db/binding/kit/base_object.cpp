@@ -117,8 +117,10 @@ void YDK_BaseObject::FollowKernelFields() {
 }
 
 std::unique_ptr<YDK_Field> YDK_BaseObject::WrapKernelField(FBL_BaseField& kernel) {
-  auto field = MakeKitFieldByType(kernel.GetName().CString(), kernel.GetTypeCode());
-  if (!field) throw xFBL_Exception(kErrorAssertionNull);
+  const char* const name = kernel.GetName().CString();
+  auto field = MakeKitFieldByType(name, kernel.GetTypeCode());
+  // Without a kind of its own it still has what all have, and the database opens.
+  if (!field) field = std::make_unique<YDK_Field>(name, kernel.GetTypeCode(), u16{0});
   field->mOwner = this;
   field->mIsDeclared = false;
   field->Bind(kernel);

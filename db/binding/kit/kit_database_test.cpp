@@ -4,6 +4,7 @@
 
 #include <csignal>
 
+#include "field/field_factory.h"
 #include "kit/kit_test_support.h"
 #include "kit/typed_fields.h"
 #include "text/dump.h"
@@ -87,6 +88,25 @@ TEST_F(KitDataBaseTest, MakesAndFindsWhatIsDeclared) {
   database->Create(Path("second").c_str(), 4096, 1, 0);
   EXPECT_EQ(FieldOf<YDK_ObjectPtr>("Books", "Author").GetTarget(), &Table("Authors"));
   EXPECT_EQ(FieldOf<YDK_String>("Books", "Title").GetMaxLength(), 30u);
+}
+
+TEST_F(KitDataBaseTest, OpensWithColumnsThatOnlyTheKernelKnows) {
+  struct Sound : BF_LONG {
+    explicit Sound(const char* name) : BF_LONG(name, kTypeSound, 0) {}
+  };
+  RegisterFieldKind(kTypeSound, [](const char* name) -> std::unique_ptr<FBL_BaseField> {
+    return std::make_unique<Sound>(name);
+  });
+  database->MakeBaseObject("t").AddField(std::make_unique<YDK_Long>("n"));
+  Create();
+  Table("t").GetKernel()->CreateField("sound", kTypeSound, {});
+  Run("insert into t (n) values (7)");
+  database = std::make_unique<YDK_DataBase>();
+  Open();
+  EXPECT_EQ(Select("select n from t"), Rows{"7"});
+  const YDK_Field* const sound = Table("t").GetFieldByName("sound");
+  ASSERT_NE(sound, nullptr);
+  EXPECT_EQ(sound->GetType(), kTypeSound);
 }
 
 TEST_F(KitDataBaseTest, RefusesOtherDeclarations) {

@@ -6,6 +6,7 @@
 
 #include "base/decimal.h"
 #include "base/error.h"
+#include "base/number_types.h"
 #include "field/blob_field.h"
 #include "kit/kit_database.h"
 #include "kit/sql_commands.h"
@@ -47,7 +48,7 @@ std::string WriteOutExponent(const FBL_BaseField& field, const SqlValue& value) 
   u32 length = 0;
   ReadDouble(text, &length);
   const bool hasExponent = text.substr(0, length).find_first_of("eE") != std::string_view::npos;
-  const bool isWhole = IsNumberType(type) && type != kTypeFloat && type != kTypeDouble;
+  const bool isWhole = IsNumberType(type) && !HoldsFraction(type);
   if (!value.IsNumber() || !hasExponent || !isWhole) return std::string(text);
   const WrittenNumber number = ReadWrittenNumber(text);
   return (number.isNegative ? "-" : "") + std::to_string(number.whole);

@@ -13,38 +13,9 @@
 
 namespace {
 
-constexpr struct {
-  std::string_view word;
-  u8 type;
-} kTypeWords[] = {
-    {"Boolean", kTypeBoolean},
-    {"Byte", kTypeByte},
-    {"Short", kTypeShort},
-    {"UShort", kTypeUShort},
-    {"Medium", kTypeMedium},
-    {"UMedium", kTypeUMedium},
-    {"Long", kTypeLong},
-    {"ULong", kTypeULong},
-    {"LLong", kTypeLLong},
-    {"ULLong", kTypeULLong},
-    {"Float", kTypeFloat},
-    {"Double", kTypeDouble},
-    {"ObjectPtr", kTypeObjectPtr},
-    {"Date", kTypeDate},
-    {"Time", kTypeTime},
-    {"DateTime", kTypeDateTime},
-    {"String", kTypeString},
-    {"VarChar", kTypeVarChar},
-    {"FixedBinary", kTypeFixedBinary},
-    {"VarBinary", kTypeVarBinary},
-    {"BLOB", kTypeBLOB},
-    {"Text", kTypeText},
-    {"Picture", kTypePicture},
-};
-
 u8 LookupTypeWord(std::string_view word) {
-  for (const auto& known : kTypeWords) {
-    if (platform::EqualIgnoringCase(known.word, word)) return known.type;
+  for (const FBL_ValueType& type : kValueTypes) {
+    if (!word.empty() && platform::EqualIgnoringCase(type.word, word)) return type.code;
   }
   throw xFBL_Exception(kErrorWrongFieldType);
 }
@@ -73,9 +44,7 @@ void ReadArguments(SqlScanner& scanner, FieldInfo& info) {
   if (scanner.Take(',')) {
     scanner.SkipBlanks();
     const std::string language = scanner.ReadName();
-    const bool isText =
-        info.type == kTypeString || info.type == kTypeText || info.type == kTypeVarChar;
-    if (language.empty() || !isText) throw xFBL_Exception(kErrorSyntaxError);
+    if (language.empty() || !IsTextType(info.type)) throw xFBL_Exception(kErrorSyntaxError);
     info.language = FindOrAddLanguage(language.c_str());
   }
   scanner.Expect(')', kErrorExpectedClosingBracket);

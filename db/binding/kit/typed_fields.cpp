@@ -9,29 +9,8 @@ std::unique_ptr<YDK_Field> MakeKitFieldByType(const char* name, u8 type) {
   switch (type) {
     case kTypeBoolean:
       return std::make_unique<YDK_Boolean>(name);
-    case kTypeByte:
-      return std::make_unique<YDK_Byte>(name);
-    case kTypeShort:
-      return std::make_unique<YDK_Short>(name);
-    case kTypeUShort:
-      return std::make_unique<YDK_UShort>(name);
-    case kTypeMedium:
-      return std::make_unique<YDK_Medium>(name);
-    case kTypeUMedium:
-      return std::make_unique<YDK_UMedium>(name);
-    case kTypeLong:
-      return std::make_unique<YDK_Long>(name);
-    case kTypeULong:
     case kTypeRecID:
       return std::make_unique<YDK_ULong>(name);
-    case kTypeLLong:
-      return std::make_unique<YDK_LLong>(name);
-    case kTypeULLong:
-      return std::make_unique<YDK_ULLong>(name);
-    case kTypeFloat:
-      return std::make_unique<YDK_Float>(name);
-    case kTypeDouble:
-      return std::make_unique<YDK_Double>(name);
     case kTypeDate:
       return std::make_unique<YDK_Date>(name);
     case kTypeTime:
@@ -55,8 +34,12 @@ std::unique_ptr<YDK_Field> MakeKitFieldByType(const char* name, u8 type) {
     case kTypePicture:
       return std::make_unique<YDK_Picture>(name);
     default:
-      return nullptr;
+      break;
   }
+  if (FormOf(type) != FBL_ValueForm::kNumber) return nullptr;
+  return VisitNumberType(type, [name]<class T>(T) -> std::unique_ptr<YDK_Field> {
+    return std::make_unique<YDK_Number<T>>(name);
+  });
 }
 
 // ---- Object pointers

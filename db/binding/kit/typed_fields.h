@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "base/number_types.h"
 #include "field/binary_field.h"
 #include "field/boolean_field.h"
 #include "field/picture_field.h"
@@ -16,8 +17,9 @@ std::unique_ptr<YDK_Field> MakeKitFieldByType(const char* name, u8 type);
 
 // ---- Values of a fixed width
 
-// Stored is the form that the value has in the kernel. What doesn't fit is cut to its width.
-template <u8 Type, class T, class Stored = T>
+// Stored is the form that the value has in the kernel, T a number that the language knows. What
+// doesn't fit is cut to its width.
+template <class Stored, u8 Type = kNumberCode<Stored>, class T = FBL_PlainNumber<Stored>>
 class YDK_Number : public YDK_Field {
  public:
   explicit YDK_Number(const char* name, u16 flags = 0, const YDK_FieldSettings& settings = {})
@@ -37,30 +39,30 @@ class YDK_Number : public YDK_Field {
   }
 };
 
-using YDK_Byte = YDK_Number<kTypeByte, u8>;
-using YDK_Short = YDK_Number<kTypeShort, i16>;
-using YDK_UShort = YDK_Number<kTypeUShort, u16>;
-using YDK_Medium = YDK_Number<kTypeMedium, i32, FBL_Medium<i32>>;
-using YDK_UMedium = YDK_Number<kTypeUMedium, u32, FBL_Medium<u32>>;
-using YDK_Long = YDK_Number<kTypeLong, i32>;
-using YDK_ULong = YDK_Number<kTypeULong, u32>;
-using YDK_LLong = YDK_Number<kTypeLLong, i64>;
-using YDK_ULLong = YDK_Number<kTypeULLong, u64>;
-using YDK_Float = YDK_Number<kTypeFloat, float>;
-using YDK_Double = YDK_Number<kTypeDouble, double>;
+using YDK_Byte = YDK_Number<u8>;
+using YDK_Short = YDK_Number<i16>;
+using YDK_UShort = YDK_Number<u16>;
+using YDK_Medium = YDK_Number<FBL_Medium<i32>>;
+using YDK_UMedium = YDK_Number<FBL_Medium<u32>>;
+using YDK_Long = YDK_Number<i32>;
+using YDK_ULong = YDK_Number<u32>;
+using YDK_LLong = YDK_Number<i64>;
+using YDK_ULLong = YDK_Number<u64>;
+using YDK_Float = YDK_Number<float>;
+using YDK_Double = YDK_Number<double>;
 
 // Packed as base/value_text.h tells.
-using YDK_Date = YDK_Number<kTypeDate, i32>;
-using YDK_Time = YDK_Number<kTypeTime, u32>;
-using YDK_DateTime = YDK_Number<kTypeDateTime, u64>;
+using YDK_Date = YDK_Number<i32, kTypeDate>;
+using YDK_Time = YDK_Number<u32, kTypeTime>;
+using YDK_DateTime = YDK_Number<u64, kTypeDateTime>;
 
-class YDK_Boolean : public YDK_Number<kTypeBoolean, bool, u8> {
+class YDK_Boolean : public YDK_Number<u8, kTypeBoolean, bool> {
  public:
   using YDK_Number::YDK_Number;
   BF_BOOL* GetBoolean() const { return dynamic_cast<BF_BOOL*>(GetValueField()); }
 };
 
-class YDK_ObjectPtr : public YDK_Number<kTypeObjectPtr, u32> {
+class YDK_ObjectPtr : public YDK_Number<u32, kTypeObjectPtr> {
  public:
   YDK_ObjectPtr(const char* name, YDK_BaseObject* target, u8 control);
 

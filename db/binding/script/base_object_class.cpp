@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "base/error.h"
-#include "script/member.h"
+#include "script/typed_field.h"
 
 namespace {
 
@@ -128,9 +128,16 @@ FBL_Language* LanguageOf(const HostString* name) {
 }
 
 // The kinds that need nothing but a name.
-template <u8 type, TraceText trace>
+template <u8 type, TraceText word>
 HostObject* CreateSimple(HostObject* instance, HostString* name, HostString* method) {
-  return CreateField(trace.text, instance, name, type, {}, method);
+  return CreateField(kText<"BaseObject_Create", word, "Field...">, instance, name, type, {},
+                     method);
+}
+
+template <u8 type, TraceText word>
+PluginMethodRecord SimpleCreator() {
+  return {Entry(CreateSimple<type, word>), nullptr,
+          kText<"Create", word, "Field(inName as string, inMethod as String ) as Y", word>};
 }
 
 // Those with a maximum length or a segment size.
@@ -307,36 +314,21 @@ PluginMethodRecord methods[] = {
      "GetRecID as Integer"},
     {Entry(GoToRecID), nullptr, "GoToRecID(RecID as integer) as Boolean"},
     {Entry(Run<"BaseObject_Flush...", &YDK_BaseObject::Flush>), nullptr, "Flush"},
-    {Entry(CreateSimple<kTypeBoolean, "BaseObject_CreateBooleanField...">), nullptr,
-     "CreateBooleanField(inName as string, inMethod as String ) as YBoolean"},
-    {Entry(CreateSimple<kTypeByte, "BaseObject_CreateByteField...">), nullptr,
-     "CreateByteField(inName as string, inMethod as String ) as YByte"},
-    {Entry(CreateSimple<kTypeShort, "BaseObject_CreateShortField...">), nullptr,
-     "CreateShortField(inName as string, inMethod as String ) as YShort"},
-    {Entry(CreateSimple<kTypeUShort, "BaseObject_CreateUShortField...">), nullptr,
-     "CreateUShortField(inName as string, inMethod as String ) as YUShort"},
-    {Entry(CreateSimple<kTypeMedium, "BaseObject_CreateMediumField...">), nullptr,
-     "CreateMediumField(inName as string, inMethod as String ) as YMedium"},
-    {Entry(CreateSimple<kTypeUMedium, "BaseObject_CreateUMediumField...">), nullptr,
-     "CreateUMediumField(inName as string, inMethod as String ) as YUMedium"},
-    {Entry(CreateSimple<kTypeLong, "BaseObject_CreateLongField...">), nullptr,
-     "CreateLongField(inName as string, inMethod as String ) as YLong"},
-    {Entry(CreateSimple<kTypeULong, "BaseObject_CreateULongField...">), nullptr,
-     "CreateULongField(inName as string, inMethod as String ) as YULong"},
-    {Entry(CreateSimple<kTypeLLong, "BaseObject_CreateLLongField...">), nullptr,
-     "CreateLLongField(inName as string, inMethod as String ) as YLLong"},
-    {Entry(CreateSimple<kTypeULLong, "BaseObject_CreateULLongField...">), nullptr,
-     "CreateULLongField(inName as string, inMethod as String ) as YULLong"},
-    {Entry(CreateSimple<kTypeFloat, "BaseObject_CreateFloatField...">), nullptr,
-     "CreateFloatField(inName as string, inMethod as String ) as YFloat"},
-    {Entry(CreateSimple<kTypeDouble, "BaseObject_CreateDoubleField...">), nullptr,
-     "CreateDoubleField(inName as string, inMethod as String ) as YDouble"},
-    {Entry(CreateSimple<kTypeDate, "BaseObject_CreateDateField...">), nullptr,
-     "CreateDateField(inName as string, inMethod as String ) as YDate"},
-    {Entry(CreateSimple<kTypeTime, "BaseObject_CreateTimeField...">), nullptr,
-     "CreateTimeField(inName as string, inMethod as String ) as YTime"},
-    {Entry(CreateSimple<kTypeDateTime, "BaseObject_CreateDateTimeField...">), nullptr,
-     "CreateDateTimeField(inName as string, inMethod as String ) as YDateTime"},
+    SimpleCreator<kTypeBoolean, "Boolean">(),
+    SimpleCreator<kTypeByte, "Byte">(),
+    SimpleCreator<kTypeShort, "Short">(),
+    SimpleCreator<kTypeUShort, "UShort">(),
+    SimpleCreator<kTypeMedium, "Medium">(),
+    SimpleCreator<kTypeUMedium, "UMedium">(),
+    SimpleCreator<kTypeLong, "Long">(),
+    SimpleCreator<kTypeULong, "ULong">(),
+    SimpleCreator<kTypeLLong, "LLong">(),
+    SimpleCreator<kTypeULLong, "ULLong">(),
+    SimpleCreator<kTypeFloat, "Float">(),
+    SimpleCreator<kTypeDouble, "Double">(),
+    SimpleCreator<kTypeDate, "Date">(),
+    SimpleCreator<kTypeTime, "Time">(),
+    SimpleCreator<kTypeDateTime, "DateTime">(),
     {Entry(CreateTextual<kTypeString, "BaseObject_CreateStringField...">), nullptr,
      "CreateStringField(inName as string, inMaxLength as integer, inLanguage as String, inMethod "
      "as String ) as YString"},

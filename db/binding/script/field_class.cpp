@@ -1,45 +1,19 @@
 // YField: what all fields have, whatever their values are.
 #include <iterator>
+#include <string>
 #include <vector>
 
 #include "script/typed_field.h"
 
 namespace {
 
-// Null for types that scripts can't see.
+// A kind without a class of its own still shows its value as text.
 const char* GetClassName(u8 type) {
-  struct Row {
-    u8 type;
-    const char* className;
-  };
-  static constexpr Row kRows[] = {
-      {kTypeBoolean, "YBoolean"},
-      {kTypeByte, "YByte"},
-      {kTypeShort, "YShort"},
-      {kTypeUShort, "YUShort"},
-      {kTypeMedium, "YMedium"},
-      {kTypeUMedium, "YUMedium"},
-      {kTypeLong, "YLong"},
-      {kTypeULong, "YULong"},
-      {kTypeLLong, "YLLong"},
-      {kTypeULLong, "YULLong"},
-      {kTypeFloat, "YFloat"},
-      {kTypeDouble, "YDouble"},
-      {kTypeString, "YString"},
-      {kTypeVarChar, "YVarChar"},
-      {kTypeFixedBinary, "YFixedBinary"},
-      {kTypeVarBinary, "YVarBinary"},
-      {kTypeDate, "YDate"},
-      {kTypeTime, "YTime"},
-      {kTypeDateTime, "YDateTime"},
-      {kTypeBLOB, "YBLOB"},
-      {kTypeText, "YText"},
-      {kTypePicture, "YPicture"},
-      {kTypeObjectPtr, "YObjectPtr"},
-  };
-  const auto found = std::find_if(std::begin(kRows), std::end(kRows),
-                                  [type](const Row& row) { return row.type == type; });
-  return found != std::end(kRows) ? found->className : nullptr;
+  const std::string name = "Y" + std::string(GetValueType(type).word);
+  const auto classes = TypedFieldClasses();
+  const auto found = std::find_if(classes.begin(), classes.end(),
+                                  [&name](const auto* record) { return record->name == name; });
+  return found != classes.end() ? (*found)->name : "YField";
 }
 
 void Destroy(HostObject* instance) {
@@ -166,8 +140,8 @@ PluginMethodRecord methods[] = {
 
 HostObject* WrapField(YDK_Field* field) {
   if (HostObject* const twin = ExistingTwin(field)) return twin;
-  const char* const className = field ? GetClassName(field->GetType()) : nullptr;
-  HostObject* const instance = className ? PluginNewInstance(className) : nullptr;
+  if (!field) return nullptr;
+  HostObject* const instance = PluginNewInstance(GetClassName(field->GetType()));
   if (instance) ConnectTwin(instance, *field);
   return instance;
 }

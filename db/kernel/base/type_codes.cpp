@@ -1,31 +1,46 @@
 #include "base/type_codes.h"
 
-#include <iterator>
+#include <algorithm>
+
+#include "base/number_types.h"
 
 namespace {
 
-// By type code; empty for codes that are not in use.
-constexpr std::string_view kTypeNames[] = {
-    "",           "Enum",        "Boolean", "Byte",        "Short",     "UShort",  "Long",
-    "ULong",      "Float",       "Double",  "String",      "",          "Date",    "Time",
-    "DateTime",   "ObjectPtr",   "",        "Text",        "Sound",     "Picture", "Movie",
-    "BLOB",       "Medium",      "UMedium", "FixedBinary", "VarBinary", "VarChar", "Long Long",
-    "ULong Long", "Long Double",
-};
-static_assert(std::size(kTypeNames) == kTypeLongDouble + 1);
+constexpr bool IsNumberForm(FBL_ValueForm form) {
+  switch (form) {
+    case FBL_ValueForm::kNumber:
+    case FBL_ValueForm::kBoolean:
+    case FBL_ValueForm::kRecord:
+    case FBL_ValueForm::kCalendar:
+      return true;
+    case FBL_ValueForm::kNone:
+    case FBL_ValueForm::kText:
+    case FBL_ValueForm::kBytes:
+    case FBL_ValueForm::kLongText:
+    case FBL_ValueForm::kBlob:
+      break;
+  }
+  return false;
+}
+
+static_assert(std::all_of(std::begin(kValueTypes), std::end(kValueTypes),
+                          [](const FBL_ValueType& type) {
+                            return &type == &kValueTypes[type.code] &&
+                                   HoldsNumber(type.code) == IsNumberForm(type.form);
+                          }),
+              "A type stands at the place of its code, and VisitNumberType knows every number");
 
 }  // namespace
 
 FBL_String GetTypeName(u8 typeCode) {
-  return typeCode < std::size(kTypeNames) ? kTypeNames[typeCode] : "";
+  return GetValueType(typeCode).name;
 }
 
 u8 GetTypeCodeByName(std::string_view name) {
   if (name == "ID") return kTypeRecID;
   if (name == "LDouble") return kTypeLongDouble;
-  if (name.empty()) return 0;
-  for (u8 code = 1; code < kTypeLongDouble; ++code) {
-    if (kTypeNames[code] == name) return code;
+  for (const FBL_ValueType& type : kValueTypes) {
+    if (!name.empty() && type.name == name && type.code != kTypeLongDouble) return type.code;
   }
   return 0;
 }

@@ -6,10 +6,8 @@
 #include <string>
 #include <string_view>
 
-#include "base/byte_order.h"
 #include "base/date_settings.h"
-#include "base/decimal.h"
-#include "base/type_codes.h"
+#include "base/number_types.h"
 #include "platform/ascii.h"
 #include "platform/number_text.h"
 
@@ -129,47 +127,27 @@ std::string_view PrintDateTime(Buffer& out, u32 time, i32 date) {
   return {out, text.copy(out, sizeof out)};
 }
 
-u32 LoadMedium(const u8* bytes) {
-  return bytes[0] | bytes[1] << 8 | bytes[2] << 16;
+template <class T>
+std::string_view PrintNumber(Buffer& out, T number) {
+  if constexpr (kIsFraction<T>) {
+    return PrintDouble(out, number, sizeof(T) == sizeof(float) ? 6 : 16);
+  } else {
+    const auto wide = Widen(number);
+    return Print(out, std::is_signed_v<decltype(wide)> ? "%lli" : "%llu", wide);
+  }
 }
 
 // The text of a value that isn't text itself; out is room for it.
 std::string_view PrintValue(Buffer& out, const void* value, u8 typeCode) {
   switch (typeCode) {
-    case kTypeBoolean:
-    case kTypeByte:
-      return Print(out, "%u", Load<u8>(value));
-    case kTypeShort:
-      return Print(out, "%i", Load<i16>(value));
-    case kTypeUShort:
-      return Print(out, "%u", Load<u16>(value));
-    case kTypeLong:
-      return Print(out, "%i", Load<i32>(value));
-    case kTypeULong:
-    case kTypeObjectPtr:
-    case kTypeRecID:
-      return Print(out, "%u", Load<u32>(value));
-    case kTypeFloat:
-      return PrintDouble(out, Load<float>(value), 6);
-    case kTypeDouble:
-      return PrintDouble(out, Load<double>(value), 16);
     case kTypeDate:
       return PrintDate(out, Load<i32>(value));
     case kTypeTime:
       return PrintTime(out, Load<u32>(value));
     case kTypeDateTime:
       return PrintDateTime(out, Load<u32>(value), Load<i32>(static_cast<const u8*>(value) + 4));
-    case kTypeMedium:
-      return Print(out, "%i",
-                   static_cast<i32>(LoadMedium(static_cast<const u8*>(value)) << 8) >> 8);
-    case kTypeUMedium:
-      return Print(out, "%u", LoadMedium(static_cast<const u8*>(value)));
-    case kTypeLLong:
-      return Print(out, "%lli", Load<i64>(value));
-    case kTypeULLong:
-      return Print(out, "%llu", Load<u64>(value));
     default:
-      return {};
+      return VisitNumber(typeCode, value, [&out](auto number) { return PrintNumber(out, number); });
   }
 }
 
@@ -186,21 +164,6 @@ void ConvertStringToValue(void* value, u8 typeCode, u32 capacity, const char* te
   switch (typeCode) {
     case kTypeBoolean:
       return Store<u8>(value, ReadBoolean(text));
-    case kTypeByte:
-      return Store<u8>(value, static_cast<u8>(ReadLong(text)));
-    case kTypeShort:
-    case kTypeUShort:
-      return Store<u16>(value, static_cast<u16>(ReadLong(text)));
-    case kTypeLong:
-      return Store<i32>(value, ReadLong(text));
-    case kTypeULong:
-    case kTypeObjectPtr:
-    case kTypeRecID:
-      return Store<u32>(value, ReadULong(text));
-    case kTypeFloat:
-      return Store<float>(value, static_cast<float>(ReadDouble(text)));
-    case kTypeDouble:
-      return Store<double>(value, ReadDouble(text));
     case kTypeString:
     case kTypeVarChar:
       if (capacity > 0) {
@@ -217,19 +180,8 @@ void ConvertStringToValue(void* value, u8 typeCode, u32 capacity, const char* te
       Store<u32>(value, reader.Time());
       return Store<i32>(static_cast<u8*>(value) + 4, date);
     }
-    case kTypeMedium:
-    case kTypeUMedium: {
-      const u32 number =
-          typeCode == kTypeMedium ? static_cast<u32>(ReadLong(text)) : ReadULong(text);
-      std::memcpy(value, &number, 3);
-      return;
-    }
-    case kTypeLLong:
-      return Store<i64>(value, ReadLLong(text));
-    case kTypeULLong:
-      return Store<u64>(value, ReadULLong(text));
     default:
-      return;
+      return VisitNumberType(typeCode, [&]<class T>(T) { Store<T>(value, ReadNumber<T>(text)); });
   }
 }
 

@@ -178,11 +178,8 @@ std::unique_ptr<FBL_BitSet> FBL_BaseField::FindByCondition(const SQL_Condition* 
       return FindNulls();
     case SQL_Condition::kIsNotNull:
       return FindNotNulls();
-    case SQL_Condition::kBeginsWith: {
-      const u8 type = GetTypeCode();
-      const bool isText = type == kTypeString || type == kTypeVarChar || type == kTypeText;
-      return isText ? FindBeginsWith(value->CString()) : nullptr;
-    }
+    case SQL_Condition::kBeginsWith:
+      return IsTextType(GetTypeCode()) ? FindBeginsWith(value->CString()) : nullptr;
     case SQL_Condition::kNone:
     case SQL_Condition::kAnd:
     case SQL_Condition::kOr:

@@ -35,28 +35,6 @@ std::unique_ptr<FBL_BaseField> CreateFieldByType(const char* name, u8 typeCode) 
   switch (typeCode) {
     case kTypeBoolean:
       return std::make_unique<BF_BOOL>(name, 0);
-    case kTypeByte:
-      return std::make_unique<BF_BYTE>(name, 0);
-    case kTypeShort:
-      return std::make_unique<BF_SHORT>(name, 0);
-    case kTypeUShort:
-      return std::make_unique<BF_USHORT>(name, 0);
-    case kTypeMedium:
-      return std::make_unique<BF_Medium>(name, 0);
-    case kTypeUMedium:
-      return std::make_unique<BF_UMedium>(name, 0);
-    case kTypeLong:
-      return std::make_unique<BF_LONG>(name, 0);
-    case kTypeULong:
-      return std::make_unique<BF_ULONG>(name, 0);
-    case kTypeLLong:
-      return std::make_unique<BF_LLong>(name, 0);
-    case kTypeULLong:
-      return std::make_unique<BF_ULLong>(name, 0);
-    case kTypeFloat:
-      return std::make_unique<BF_FLOAT>(name, 0);
-    case kTypeDouble:
-      return std::make_unique<BF_DOUBLE>(name, 0);
     case kTypeDate:
       return std::make_unique<BF_DATE>(name, 0);
     case kTypeTime:
@@ -81,6 +59,11 @@ std::unique_ptr<FBL_BaseField> CreateFieldByType(const char* name, u8 typeCode) 
       return std::make_unique<F_ID>(name);
     default:
       break;
+  }
+  if (FormOf(typeCode) == FBL_ValueForm::kNumber) {
+    return VisitNumberType(typeCode, [name]<class T>(T) -> std::unique_ptr<FBL_BaseField> {
+      return std::make_unique<FBL_NumericField<T>>(name, 0);
+    });
   }
   const auto registered = RegisteredKinds().find(typeCode);
   return registered != RegisteredKinds().end() ? registered->second(name) : nullptr;

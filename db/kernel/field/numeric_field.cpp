@@ -1,6 +1,5 @@
 #include "field/numeric_field.h"
 
-#include <bit>
 #include <cmath>
 
 #include "base/byte_order.h"
@@ -9,35 +8,34 @@
 namespace {
 
 struct Kind {
-  u8 typeCode;
   u32 maxTextLength;
   u16 bucketCount;  // of the index: stored indexes depend on it
 };
 
 template <class T>
-constexpr Kind kKind{};
+constexpr Kind kKind{};  // each type has one below
 template <>
-constexpr Kind kKind<u8>{kTypeByte, 3, 256};
+constexpr Kind kKind<u8>{3, 256};
 template <>
-constexpr Kind kKind<i16>{kTypeShort, 6, 256};
+constexpr Kind kKind<i16>{6, 256};
 template <>
-constexpr Kind kKind<u16>{kTypeUShort, 5, 256};
+constexpr Kind kKind<u16>{5, 256};
 template <>
-constexpr Kind kKind<FBL_Medium<i32>>{kTypeMedium, 8, 256};
+constexpr Kind kKind<FBL_Medium<i32>>{8, 256};
 template <>
-constexpr Kind kKind<FBL_Medium<u32>>{kTypeUMedium, 8, 256};
+constexpr Kind kKind<FBL_Medium<u32>>{8, 256};
 template <>
-constexpr Kind kKind<i32>{kTypeLong, 11, 256};
+constexpr Kind kKind<i32>{11, 256};
 template <>
-constexpr Kind kKind<u32>{kTypeULong, 10, 256};
+constexpr Kind kKind<u32>{10, 256};
 template <>
-constexpr Kind kKind<i64>{kTypeLLong, 20, 0};
+constexpr Kind kKind<i64>{20, 0};
 template <>
-constexpr Kind kKind<u64>{kTypeULLong, 20, 0};
+constexpr Kind kKind<u64>{20, 0};
 template <>
-constexpr Kind kKind<float>{kTypeFloat, 20, 1};
+constexpr Kind kKind<float>{20, 1};
 template <>
-constexpr Kind kKind<double>{kTypeDouble, 50, 1};
+constexpr Kind kKind<double>{50, 1};
 
 static_assert(sizeof(FBL_Medium<i32>) == 3);
 
@@ -45,11 +43,12 @@ static_assert(sizeof(FBL_Medium<i32>) == 3);
 
 template <class T>
 FBL_NumericField<T>::FBL_NumericField(const char* name, u16 flags)
-    : FBL_NumericField(name, kKind<T>.typeCode, flags) {}
+    : FBL_NumericField(name, kNumberCode<T>, flags) {}
 
 template <class T>
 FBL_NumericField<T>::FBL_NumericField(const char* name, u8 typeCode, u16 flags)
     : FBL_BaseField(name, typeCode, flags | kValueFile) {
+  static_assert(kKind<T>.maxTextLength != 0);
   SetValueStorage(&mNumber);
 }
 
@@ -75,7 +74,7 @@ FBL_String FBL_NumericField<T>::ParseValueText(const char*& cursor) {
   const T number = ReadNumber<T>(cursor, &consumed);
   cursor += consumed;
   FBL_String text;
-  if constexpr (std::is_floating_point_v<T>) {
+  if constexpr (kIsFraction<T>) {
     text.AssignDouble(number);
   } else if constexpr (std::is_same_v<T, u64>) {
     text.AssignULLong(number);
@@ -88,7 +87,7 @@ FBL_String FBL_NumericField<T>::ParseValueText(const char*& cursor) {
 template <class T>
 bool FBL_NumericField<T>::CalculateMethod(RecID record, void* out) {
   return Evaluate(out, [&](OBL_Item& item) {
-    if constexpr (std::is_floating_point_v<T>) {
+    if constexpr (kIsFraction<T>) {
       Store<T>(out, static_cast<T>(item.GetDouble(record)));
     } else if constexpr (sizeof(T) == 8 || std::is_same_v<T, u32>) {
       Store<T>(out, static_cast<T>(item.GetLLong(record)));
@@ -161,7 +160,7 @@ template <class T>
 i32 FBL_NumericField<T>::CompareKeys(const void* a, const void* b) const {
   const T first = Load<T>(a);
   const T second = Load<T>(b);
-  if constexpr (std::is_floating_point_v<T>) {
+  if constexpr (kIsFraction<T>) {
     if (std::isnan(first) || std::isnan(second)) return std::isnan(second) - std::isnan(first);
   }
   return (first > second) - (first < second);
@@ -169,17 +168,7 @@ i32 FBL_NumericField<T>::CompareKeys(const void* a, const void* b) const {
 
 template <class T>
 u64 FBL_NumericField<T>::GetRank(const void* key) const {
-  constexpr u64 kSign = u64{1} << 63;
-  const T number = Load<T>(key);
-  if constexpr (std::is_floating_point_v<T>) {
-    if (std::isnan(number)) return 0;
-    const u64 bits = std::bit_cast<u64>(number + 0.0);  // which makes -0 the same as 0
-    return (bits & kSign) != 0 ? ~bits : bits | kSign;
-  } else if constexpr (T(-1) > T(0)) {
-    return static_cast<u64>(number);
-  } else {
-    return static_cast<u64>(static_cast<i64>(number)) ^ kSign;
-  }
+  return RankNumber(Load<T>(key));
 }
 
 // The index of bytes holds no keys: each has a bucket of its own.

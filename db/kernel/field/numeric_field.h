@@ -1,23 +1,8 @@
 // Numbers of a fixed width: one kind of field for each type.
 #pragma once
 
+#include "base/number_types.h"
 #include "field/base_field.h"
-
-// A number of three bytes, which lie least significant first in every database.
-template <class Wide>
-class FBL_Medium {
- public:
-  constexpr FBL_Medium() = default;
-  constexpr FBL_Medium(Wide value)
-      : mBytes{static_cast<u8>(value), static_cast<u8>(value >> 8), static_cast<u8>(value >> 16)} {}
-  constexpr operator Wide() const {
-    const u32 value = mBytes[0] | mBytes[1] << 8 | u32{mBytes[2]} << 16;
-    return static_cast<Wide>(value << 8) >> 8;  // extends the sign of a signed one
-  }
-
- private:
-  u8 mBytes[3] = {};
-};
 
 // A number that a search names, among the values of a field: the closest one, and on which side of
 // it the number lies. Conditions compare with 1.5 or 300 also where no value can be that.

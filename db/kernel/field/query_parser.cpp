@@ -76,8 +76,7 @@ void FBL_QueryParser::NeedValue() const {
 // ---- Terms
 
 bool FBL_QueryParser::IsText() const {
-  const u8 type = mField.GetTypeCode();
-  return type == kTypeString || type == kTypeVarChar || type == kTypeText;
+  return IsTextType(mField.GetTypeCode());
 }
 
 // A kind that can't answer a term has no records for it.

@@ -18,7 +18,7 @@ FBL_EmbededFile* GetValueArray(const FBL_FieldProperties& properties) {
 FBL_ValueScan::FBL_ValueScan(FBL_BaseField& field)
     : mField(field),
       mValueSize(field.GetValueSize()),
-      mIsText(field.GetTypeCode() == kTypeString || field.GetTypeCode() == kTypeVarChar),
+      mIsText(FormOf(field.GetTypeCode()) == FBL_ValueForm::kText),
       mValue(mValueSize + 1) {
   const FBL_FieldProperties& properties = field.GetProperties();
   if (field.HasMethod()) {

@@ -1,12 +1,10 @@
 #include "formula/field_item.h"
 
-#include "base/byte_order.h"
 #include "base/checked.h"
-#include "base/decimal.h"
 #include "base/hex_text.h"
+#include "base/number_types.h"
 #include "base/value_text.h"
 #include "field/field_factory.h"
-#include "field/numeric_field.h"
 #include "field/text_field.h"
 #include "formula/literal_items.h"
 #include "object/object_table.h"
@@ -70,7 +68,7 @@ class OBL_Item_TypeField : public OBL_Item_Field {
  public:
   OBL_Item_TypeField(FBL_BaseField& field, const OBL_ObjectTable& table)
       : OBL_Item_Field(field, table) {
-    mKind = std::is_floating_point_v<T> ? kDouble : kInteger;
+    mKind = kIsFraction<T> ? kDouble : kInteger;
   }
 
   i32 GetLong(RecID record) override { return ReadAs<i32>(record); }
@@ -82,8 +80,8 @@ class OBL_Item_TypeField : public OBL_Item_Field {
   Result ReadAs(RecID record) {
     const u8* const value = ReadValue(record);
     if (!value) return 0;
-    const T number = Load<T>(value);
-    if constexpr (std::is_floating_point_v<T> && !std::is_floating_point_v<Result>) {
+    const auto number = Widen(Load<T>(value));
+    if constexpr (kIsFraction<T> && !std::is_floating_point_v<Result>) {
       return TruncateTo<Result>(number);
     } else {
       return static_cast<Result>(number);
@@ -97,9 +95,9 @@ class OBL_Item_StringField : public OBL_Item_Field {
  public:
   OBL_Item_StringField(FBL_BaseField& field, const OBL_ObjectTable& table)
       : OBL_Item_Field(field, table) {
-    const u8 type = field.GetTypeCode();
-    mIsBinary = type == kTypeFixedBinary || type == kTypeVarBinary;
-    mIsText = type == kTypeString || type == kTypeVarChar;
+    const FBL_ValueForm form = FormOf(field.GetTypeCode());
+    mIsBinary = form == FBL_ValueForm::kBytes;
+    mIsText = form == FBL_ValueForm::kText;
     mKind = mIsBinary ? kUndecided : kString;
   }
 
@@ -188,43 +186,23 @@ class OBL_Item_TextField : public OBL_Item_Field {
 }  // namespace
 
 std::unique_ptr<OBL_Item> MakeFieldItem(FBL_BaseField& field, const OBL_ObjectTable& table) {
-  switch (field.GetTypeCode()) {
-    case kTypeBoolean:
-    case kTypeByte:
-      return std::make_unique<OBL_Item_TypeField<u8>>(field, table);
-    case kTypeShort:
-      return std::make_unique<OBL_Item_TypeField<i16>>(field, table);
-    case kTypeUShort:
-      return std::make_unique<OBL_Item_TypeField<u16>>(field, table);
-    case kTypeMedium:
-      return std::make_unique<OBL_Item_TypeField<FBL_Medium<i32>>>(field, table);
-    case kTypeUMedium:
-      return std::make_unique<OBL_Item_TypeField<FBL_Medium<u32>>>(field, table);
-    case kTypeLong:
-      return std::make_unique<OBL_Item_TypeField<i32>>(field, table);
-    case kTypeULong:
-    case kTypeObjectPtr:
-    case kTypeRecID:
-      return std::make_unique<OBL_Item_TypeField<u32>>(field, table);
-    case kTypeLLong:
-      return std::make_unique<OBL_Item_TypeField<i64>>(field, table);
-    case kTypeULLong:
-      return std::make_unique<OBL_Item_TypeField<u64>>(field, table);
-    case kTypeFloat:
-      return std::make_unique<OBL_Item_TypeField<float>>(field, table);
-    case kTypeDouble:
-      return std::make_unique<OBL_Item_TypeField<double>>(field, table);
-    case kTypeString:
-    case kTypeVarChar:
-    case kTypeDate:
-    case kTypeTime:
-    case kTypeDateTime:
-    case kTypeFixedBinary:
-    case kTypeVarBinary:
+  const u8 type = field.GetTypeCode();
+  switch (FormOf(type)) {
+    case FBL_ValueForm::kNumber:
+    case FBL_ValueForm::kBoolean:
+    case FBL_ValueForm::kRecord:
+      return VisitNumberType(type, [&]<class T>(T) -> std::unique_ptr<OBL_Item> {
+        return std::make_unique<OBL_Item_TypeField<T>>(field, table);
+      });
+    case FBL_ValueForm::kCalendar:
+    case FBL_ValueForm::kText:
+    case FBL_ValueForm::kBytes:
       return std::make_unique<OBL_Item_StringField>(field, table);
-    case kTypeText:
+    case FBL_ValueForm::kLongText:
       return std::make_unique<OBL_Item_TextField>(field, table);
-    default:
-      return nullptr;
+    case FBL_ValueForm::kBlob:
+    case FBL_ValueForm::kNone:
+      break;
   }
+  return nullptr;
 }

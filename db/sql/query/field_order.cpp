@@ -7,7 +7,7 @@
 #include <optional>
 #include <string_view>
 
-#include "base/byte_order.h"
+#include "base/number_types.h"
 #include "field/blob_field.h"
 #include "field/field_factory.h"
 #include "field/string_field.h"
@@ -26,59 +26,6 @@ struct NumberKey {
   u64 key;
   u32 index;
 };
-
-constexpr u64 kSignBit = u64{1} << 63;
-
-u64 KeyOf(i64 value) {
-  return static_cast<u64>(value) ^ kSignBit;
-}
-
-// NaNs are the smallest numbers, and -0 is 0.
-u64 KeyOf(double value) {
-  if (value != value) return 0;
-  const u64 bits = std::bit_cast<u64>(value == 0 ? 0.0 : value);
-  return bits & kSignBit ? ~bits : bits | kSignBit;
-}
-
-// None for values that are no numbers.
-std::optional<u64> ReadNumberKey(u8 type, const u8* value) {
-  constexpr auto medium = [](const u8* bytes) -> u32 {
-    return bytes[0] | bytes[1] << 8 | u32{bytes[2]} << 16;
-  };
-  switch (type) {
-    case kTypeBoolean:
-    case kTypeByte:
-      return *value;
-    case kTypeShort:
-      return KeyOf(i64{Load<i16>(value)});
-    case kTypeUShort:
-      return Load<u16>(value);
-    case kTypeMedium:
-      return KeyOf(i64{static_cast<i32>(medium(value) << 8) >> 8});
-    case kTypeUMedium:
-      return medium(value);
-    case kTypeLong:
-    case kTypeDate:
-      return KeyOf(i64{Load<i32>(value)});
-    case kTypeULong:
-    case kTypeTime:
-    case kTypeObjectPtr:
-    case kTypeTablePtr:
-    case kTypeRecID:
-      return Load<u32>(value);
-    case kTypeLLong:
-    case kTypeDateTime:
-      return KeyOf(Load<i64>(value));
-    case kTypeULLong:
-      return Load<u64>(value);
-    case kTypeFloat:
-      return KeyOf(double{Load<float>(value)});
-    case kTypeDouble:
-      return KeyOf(Load<double>(value));
-    default:
-      return std::nullopt;
-  }
-}
 
 // Keys that lie close together, as most do: each as its distance from the lowest with its index in
 // one word, sorted digit by digit. A million of them take so many pages that memory is what costs
@@ -141,8 +88,7 @@ class BytesReader {
     } else {
       mScan.emplace(field);
     }
-    const u8 type = field.GetTypeCode();
-    mHasLength = type == kTypeFixedBinary || type == kTypeVarBinary;
+    mHasLength = FormOf(field.GetTypeCode()) == FBL_ValueForm::kBytes;
     if (const auto* const text = dynamic_cast<const BF_TEXT*>(&field)) {
       mLanguage = &text->GetLanguage();
     } else if (const auto* const string = dynamic_cast<const BF_STRING*>(&field)) {
@@ -323,7 +269,7 @@ Ranks RankNumbers(FBL_BaseField& field, std::span<const RecID> parts) {
     const u8* const value = scan.Read(parts[i]);
     if (scan.IsNull()) continue;
     ranks[i] = 1;
-    keys[i] = *ReadNumberKey(type, value);
+    keys[i] = VisitNumber(type, value, [](auto number) { return RankNumber(number); });
     lowest = std::min(lowest, keys[i]);
     highest = std::max(highest, keys[i]);
   }
@@ -348,7 +294,6 @@ std::vector<u32> RankRecords(const OBL_BaseObject& object, FBL_BaseField& field,
     for (const RecID record : records) inherited.push_back(object.FindPart(record, field));
     parts = inherited;
   }
-  constexpr u8 kAnyValue[8] = {};
-  if (ReadNumberKey(field.GetTypeCode(), kAnyValue)) return RankNumbers(field, parts);
+  if (HoldsNumber(field.GetTypeCode())) return RankNumbers(field, parts);
   return TextRanker(object, field, records, parts, budget).Run();
 }

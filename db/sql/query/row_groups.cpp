@@ -4,10 +4,9 @@
 
 #include <algorithm>
 
-#include "base/byte_order.h"
 #include "base/error.h"
+#include "base/number_types.h"
 #include "field/blob_field.h"
-#include "field/numeric_field.h"
 #include "field/value_scan.h"
 #include "query/field_order.h"
 #include "query/field_view.h"
@@ -35,25 +34,14 @@ void KeepDistinctRows(OBL_JoinSet_Ram& rows, const std::vector<SQL_SortKey>& key
 // ---- Sums
 
 u8 GetSumType(u8 fieldType) {
-  switch (fieldType) {
-    case kTypeBoolean:
-    case kTypeByte:
-    case kTypeShort:
-    case kTypeMedium:
-    case kTypeLong:
-    case kTypeLLong:
-      return kTypeLLong;
-    case kTypeUShort:
-    case kTypeUMedium:
-    case kTypeULong:
-    case kTypeULLong:
-      return kTypeULLong;
-    case kTypeFloat:
-    case kTypeDouble:
-      return kTypeDouble;
-    default:
-      throw xFBL_Exception(kErrorWrongFieldType);
+  const FBL_ValueForm form = FormOf(fieldType);
+  if (form != FBL_ValueForm::kNumber && form != FBL_ValueForm::kBoolean) {
+    throw xFBL_Exception(kErrorWrongFieldType);
   }
+  return VisitNumberType(fieldType, []<class T>(T) {
+    if (kIsFraction<T>) return kTypeDouble;
+    return T(-1) < T(0) || sizeof(T) == 1 ? kTypeLLong : kTypeULLong;
+  });
 }
 
 namespace {
@@ -65,42 +53,13 @@ struct Total {
   double real = 0;
 
   void Add(u8 type, const u8* value) {
-    switch (type) {
-      case kTypeBoolean:
-      case kTypeByte:
-        integer += *value;
-        break;
-      case kTypeShort:
-        integer += static_cast<u64>(i64{Load<i16>(value)});
-        break;
-      case kTypeUShort:
-        integer += Load<u16>(value);
-        break;
-      case kTypeMedium:
-        integer += static_cast<u64>(i64{i32{Load<FBL_Medium<i32>>(value)}});
-        break;
-      case kTypeUMedium:
-        integer += u32{Load<FBL_Medium<u32>>(value)};
-        break;
-      case kTypeLong:
-        integer += static_cast<u64>(i64{Load<i32>(value)});
-        break;
-      case kTypeULong:
-        integer += Load<u32>(value);
-        break;
-      case kTypeLLong:
-      case kTypeULLong:
-        integer += Load<u64>(value);
-        break;
-      case kTypeFloat:
-        real += Load<float>(value);
-        break;
-      case kTypeDouble:
-        real += Load<double>(value);
-        break;
-      default:
-        break;
-    }
+    VisitNumber(type, value, [this]<class T>(T number) {
+      if constexpr (kIsFraction<T>) {
+        real += number;
+      } else {
+        integer += static_cast<u64>(Widen(number));
+      }
+    });
   }
 
   double Average(u8 sumType) const {

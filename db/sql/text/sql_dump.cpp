@@ -63,7 +63,7 @@ void OBL_DumpSQL::DumpField(FBL_BaseField& field) {
   out.append("\t").append(field.GetName()).append(" ").append(GetTypeName(type));
 
   if (auto* const text = dynamic_cast<BF_STRING*>(&field)) {
-    const bool hasLanguage = type == kTypeString || type == kTypeVarChar;
+    const bool hasLanguage = IsTextType(type);
     AppendSize(out, text->GetMaxLength(), hasLanguage ? &text->GetLanguage() : nullptr);
   } else if (auto* const blob = dynamic_cast<BF_BLOB*>(&field)) {
     auto* const longText = dynamic_cast<BF_TEXT*>(blob);
@@ -119,8 +119,7 @@ void OBL_DumpSQL::DumpValue(FBL_BaseField& field) {
     if (field.IsMethod() || !field.IsNull()) text = field.GetString(0xFFFFFFFF);
   } catch (const xFBL_Exception&) {  // the other values of the record are worth having
   }
-  const u8 type = field.GetTypeCode();
-  const bool isText = type == kTypeString || type == kTypeText || type == kTypeVarChar;
+  const bool isText = IsTextType(field.GetTypeCode());
   if (!text || (text->IsEmpty() && !isText)) {
     Text() += kNull;
   } else if (isText) {

@@ -217,7 +217,7 @@ void OBL_DumpXML::DumpField(FBL_BaseField& field) {
     DumpElement("DeletionControl", pointer->GetDeletionControl());
   } else if (auto* const text = dynamic_cast<BF_STRING*>(&field)) {
     DumpElement("MaxLength", text->GetMaxLength());
-    if (type == kTypeString || type == kTypeVarChar) {
+    if (IsTextType(type)) {
       DumpElement("Language", text->GetLanguage().GetName());
     }
   } else if (auto* const blob = dynamic_cast<BF_BLOB*>(&field)) {
