@@ -8,6 +8,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/error.h"
 #include "base/string.h"
 #include "base/type_codes.h"
 #include "field/condition.h"
@@ -66,7 +67,7 @@ class FBL_KeyList {
   std::pmr::monotonic_buffer_resource mMemory{mRoom, sizeof mRoom};
   std::pmr::vector<u8> mBytes{&mMemory};
   std::pmr::vector<u32> mStarts{&mMemory};
-  std::pmr::vector<const void*> mKeys{&mMemory};
+  std::pmr::vector<const void*> mKeys = std::pmr::vector<const void*>(&mMemory);  // {} holds it
 };
 
 // A field object holds the value of one record at a time: the current value, with its null flag and
@@ -163,12 +164,15 @@ class FBL_BaseField : public FBL_IndexedField {
   // 0 would be the one that the table is adding.
   void SetMethodNull(bool isNull);
 
-  // ---- Changing a stored record: LoadOldValue, IsChanged, then IndexRemove of the old value,
-  // StoreRecord, FreeOldValue and IndexInsert. Deleting one: IndexRemove and SetNullBit, with the
-  // fields as they are stored; reload those that hold changed values before.
+  // ---- Changing a stored record
+  // Stores the current value in place of that of the record, the current one, unless they are
+  // equal, and keeps the index in step if it is to. Returns whether the value was another one.
+  bool StoreChange(RecID record, bool keepsIndex = true);
+  // Takes what is stored for the record, the current one, out of the index.
+  void IndexRemoveStored(RecID record);
 
-  // Keeps the stored value of the current record aside; of a calculated field what its formula
-  // gives now, so that has to be done while the fields it reads hold their old values.
+  // Keeps the stored value of the current record aside, until IndexRemove and StoreRecord need it;
+  // of a calculated field what its formula gives now.
   virtual void LoadOldValue();
   virtual bool IsChanged();  // the current value differs from the one kept
   virtual void FreeOldValue();
@@ -242,7 +246,11 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual void IndexInsert(RecID record, bool dropSortHelper);  // the current value
   virtual void IndexRemove(RecID record, bool clearSortEntry);  // the value kept aside, if any,
                                                                 // else the current one
-  // The same for many records at once, whatever their values are.
+  // Does something that needs the index. When it fails the index goes: its next use makes it anew.
+  template <class F>
+  bool TryIndex(F&& change);
+  void GiveUpIndex();
+  // The same as IndexRemove for many records at once, whatever their values are.
   void IndexRemoveRecords(const FBL_BitSet& records);
   // The place of every record in the order of the values; null for kinds without such an order.
   // Without build only a map that is still valid.
@@ -408,6 +416,17 @@ class FBL_StoredValues {
   std::vector<FBL_BaseField*> mFields;
   std::vector<RecID> mRecords;  // that the fields are on
 };
+
+template <class F>
+bool FBL_BaseField::TryIndex(F&& change) {
+  try {
+    change();
+    return true;
+  } catch (const xFBL_Exception&) {
+    GiveUpIndex();
+    return false;
+  }
+}
 
 template <class F>
 bool FBL_BaseField::Evaluate(void* out, F&& compute) {

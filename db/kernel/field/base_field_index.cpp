@@ -131,6 +131,21 @@ void FBL_BaseField::DropIndexFile(bool alsoSortHelper) {
   if (alsoSortHelper) DropSortHelper();
 }
 
+// Leaves no index file where the index looks for one. One that can't be written is left for
+// temporary space.
+void FBL_BaseField::GiveUpIndex() {
+  try {
+    DropIndexFile(true);
+    FBL_SecondaryIndex* const index = GetIndex();
+    if (index && index->Exists() && index->IsReadOnly()) {
+      index->ResetState();
+      index->MoveToTempSpace();
+    }
+  } catch (const xFBL_Exception&) {
+    // The count of its keys tells when it is next loaded that it isn't complete.
+  }
+}
+
 void FBL_BaseField::RebuildIndex() {
   RequireKey();
   FBL_WholeChange change(GetStoredDataBase());
