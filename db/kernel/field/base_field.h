@@ -1,10 +1,8 @@
 // The base of every field kind: one column of a table.
 #pragma once
 
-#include <cstddef>
 #include <cstring>
 #include <memory>
-#include <memory_resource>
 #include <optional>
 #include <vector>
 
@@ -62,12 +60,9 @@ class FBL_KeyList {
   FBL_SecondaryIndex::Keys Keys();
 
  private:
-  // Most values have one short key, for which this is room enough.
-  alignas(std::max_align_t) std::byte mRoom[384];
-  std::pmr::monotonic_buffer_resource mMemory{mRoom, sizeof mRoom};
-  std::pmr::vector<u8> mBytes{&mMemory};
-  std::pmr::vector<u32> mStarts{&mMemory};
-  std::pmr::vector<const void*> mKeys = std::pmr::vector<const void*>(&mMemory);  // {} holds it
+  std::vector<u8> mBytes;
+  std::vector<u32> mStarts;
+  std::vector<const void*> mKeys;
 };
 
 // A field object holds the value of one record at a time: the current value, with its null flag and
@@ -387,7 +382,7 @@ class FBL_BaseField : public FBL_IndexedField {
   void AddNullsFile();
   void CheckNullsCanGo();
 
-  void MakeCurrentKeys(RecID record, FBL_KeyList& keys);
+  FBL_SecondaryIndex::Keys MakeCurrentKeys(RecID record);  // until they are made again
   FBL_SM* GetSortMap();
   std::unique_ptr<FBL_SM> BuildSortMap(FBL_SecondaryIndex& index);
 
@@ -397,6 +392,7 @@ class FBL_BaseField : public FBL_IndexedField {
   void SwitchFiles(FBL_BaseField& source);
   void ForgetFiles();
 
+  FBL_KeyList mKeys;  // that enter or leave the index: keeps its memory for the next ones
   bool mComputesFromStored = false;
   u16 mFilePosition = 0;    // while it takes over another field's values
   u16 mSecondFileKind = 0;  // that of its second file when that is done
