@@ -37,7 +37,7 @@ bool YDK_Cursor::Rest() {
 
 bool YDK_Cursor::Resume(const char* sql) {
   if (!mKernel.Resume(sql)) return false;
-  EndDeclaration();
+  mDataBase.EndDeclaration();
   return true;
 }
 
@@ -48,13 +48,7 @@ void YDK_Cursor::BuildFields() {
     FBL_BaseField& field = *mKernel.GetField(column);
     mColumns.push_back(FindOwner(GetBaseObject(field)).WrapKernelField(field));
   }
-  EndDeclaration();
-}
-
-// A query ends the declaration of a table.
-void YDK_Cursor::EndDeclaration() {
-  CurrentKitDataBase = &mDataBase;
-  CurrentKitBaseObject = nullptr;
+  mDataBase.EndDeclaration();
 }
 
 YDK_BaseObject& YDK_Cursor::FindOwner(OBL_BaseObject& table) {

@@ -41,7 +41,6 @@ class YDK_Cursor {
 
  private:
   void BuildFields();
-  void EndDeclaration();
   YDK_BaseObject& FindOwner(OBL_BaseObject& table);
 
   YDK_DataBase& mDataBase;

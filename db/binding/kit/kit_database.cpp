@@ -256,6 +256,11 @@ u32 YDK_DataBase::ExecuteSqlCommand(const char* sql, std::span<const std::string
   return ExecuteSql(*this, sql, binds);
 }
 
+void YDK_DataBase::EndDeclaration() {
+  CurrentKitDataBase = this;
+  CurrentKitBaseObject = nullptr;
+}
+
 void YDK_DataBase::DeleteCursors() {
   while (!mCursors.IsEmpty()) delete mCursors.GetItem(mCursors.Count());
 }

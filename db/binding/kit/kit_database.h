@@ -66,6 +66,7 @@ class YDK_DataBase {
   // Any statement but SELECT, which does nothing, as do unknown ones. Returns the number of records
   // that it was about. :1 stands for the first bind.
   u32 ExecuteSqlCommand(const char* sql, std::span<const std::string_view> binds = {});
+  void EndDeclaration();  // of a table: any query does
 
   YDK_ScriptLink script;
 

@@ -174,6 +174,16 @@ TEST_F(SqlCommandsTest, RefusesAReadOnlyDatabase) {
                  "select a, Count(*) from t group by a");
 }
 
+TEST_F(SqlCommandsTest, ChangesTablesWithBracketsInTheirNames) {
+  Run("create table 'a]b' ('c]d' Long, e Long)");
+  Run("insert into 'a]b' values (1, 10)");
+  EXPECT_EQ(Run("insert into 'a]b' (e, 'c]d') select e, RecID from 'a]b'"), 1u);
+  EXPECT_EQ(Select("select * from 'a]b'"), (Rows{"1 10", "1 10"}));
+  EXPECT_EQ(Run("update 'a]b' set 'c]d' = 2, e = 20 where RecID = 2"), 1u);
+  EXPECT_EQ(Run("delete from 'a]b' where e = 10"), 1u);
+  EXPECT_EQ(Select("select * from 'a]b'"), Rows{"2 20"});
+}
+
 // Numbers without quotes, for fields that hold numbers.
 TEST_F(SqlCommandsTest, ReadsNumbersToTheirEnd) {
   Run("create table t (a Long, b Byte, u ULong, d Double, l LLong, s String(20), day Date)");
@@ -182,6 +192,8 @@ TEST_F(SqlCommandsTest, ReadsNumbersToTheirEnd) {
   const char* const all = "select a, b, u, d, l, s from t";
   EXPECT_EQ(Select(all), (Rows{"1 44 4294967295 200 9007199254740993 3-2", "3 0 0 -0.5 1000 1e3"}));
   ExpectFailures({{"update t set a = 9-4", 604},
+                  {"update t set a = b", 604},
+                  {"insert into t (a) values (b)", 604},
                   {"update t set a = 9x where a = 77", 604},
                   {"insert into t (s, d) values ('x', 1e)", 604},
                   {"delete from t where a = 3-2", 604},

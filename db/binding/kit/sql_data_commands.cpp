@@ -1,5 +1,5 @@
-// INSERT, UPDATE and DELETE. What selects records is made into a SELECT statement, whose result is
-// then edited.
+// INSERT, UPDATE and DELETE. The last two edit the result of a SELECT that is never written as
+// text.
 #include <algorithm>
 #include <string>
 #include <vector>
@@ -15,13 +15,10 @@
 namespace {
 
 using Names = std::vector<std::string>;
+using Fields = std::vector<FBL_BaseField*>;
 
 void RequireWritable(SqlCommand& command) {
   if (command.database.GetKernel().IsReadOnly()) throw xFBL_Exception(kErrorCannotBeUpdated);
-}
-
-void RequireWritable(YDK_Cursor& cursor) {
-  if (cursor.GetKernel().IsReadOnly()) throw xFBL_Exception(kErrorCannotBeUpdated);
 }
 
 // Not the system's tables: they describe the others.
@@ -31,9 +28,18 @@ OBL_BaseObject& FindTable(SqlCommand& command, const std::string& name) {
   return *table->GetKernel();
 }
 
-// Nothing computes here: a = 9-4 must not store 9.
+Fields FindFields(const OBL_BaseObject& table, const Names& names) {
+  Fields fields;
+  for (const std::string& name : names) {
+    fields.push_back(table.FindField(name.c_str()));
+    if (!fields.back()) throw xFBL_Exception(kErrorSqlFieldNotFound);
+  }
+  return fields;
+}
+
+// Nothing computes here, and no other field is read: a = 9-4 must not store 9, nor a = b 0.
 void RequireNumber(const FBL_BaseField& field, const SqlValue& value) {
-  if (!value.IsNumber() || !IsNumberType(field.GetTypeCode())) return;
+  if (!value.IsUnquoted() || value.IsNull() || !IsNumberType(field.GetTypeCode())) return;
   u32 length = 0;
   ReadDouble(value.GetBytes(), &length);
   if (length == value.GetBytes().size()) return;
@@ -49,7 +55,7 @@ std::string WriteOutExponent(const FBL_BaseField& field, const SqlValue& value) 
   ReadDouble(text, &length);
   const bool hasExponent = text.substr(0, length).find_first_of("eE") != std::string_view::npos;
   const bool isWhole = IsNumberType(type) && !HoldsFraction(type);
-  if (!value.IsNumber() || !hasExponent || !isWhole) return std::string(text);
+  if (!value.IsUnquoted() || !hasExponent || !isWhole) return std::string(text);
   const WrittenNumber number = ReadWrittenNumber(text);
   return (number.isNegative ? "-" : "") + std::to_string(number.whole);
 }
@@ -66,26 +72,7 @@ void SetValue(FBL_BaseField& field, const SqlValue& value) {
   }
 }
 
-// ---- SELECT statements
-
-// In brackets, and fields behind their table's name, so that no name is taken for a keyword.
-std::string Quote(std::string_view name, i32 error) {
-  if (name.find(']') != std::string_view::npos) throw xFBL_Exception(error);
-  return '[' + std::string(name) + ']';
-}
-
-std::string MakeSelect(const OBL_BaseObject& table, const Names& fields,
-                       const std::string& condition) {
-  const std::string from = Quote(table.GetName(), kErrorSqlTableNotFound);
-  std::string sql = "SELECT ";
-  for (const std::string& field : fields) {
-    if (&field != &fields.front()) sql += ',';
-    sql += from + '.' + Quote(field, kErrorSqlFieldNotFound);
-  }
-  sql += " FROM " + from;
-  if (!condition.empty()) sql += " WHERE " + condition;
-  return sql;
-}
+// ---- The records of a statement
 
 bool HasOpenQuote(const char* text) {
   char closing = 0;
@@ -101,27 +88,52 @@ bool HasOpenQuote(const char* text) {
 
 // The rest of an UPDATE or DELETE: a condition or nothing. A SELECT ignores what it can't make
 // sense of; here that would hit records that the statement wants to spare.
-std::string ReadCondition(SqlCommand& command, OBL_BaseObject& table) {
-  SqlScanner& scanner = command.scanner;
-  if (!scanner.TakeKeyword("where")) {
-    scanner.ExpectEnd();
-    return {};
-  }
+void ReadCondition(SqlScanner& scanner, SQL_Statement& statement) {
+  if (!scanner.TakeKeyword("where")) return scanner.ExpectEnd();
   const char* const condition = scanner.GetPosition();
-  SQL_Statement statement;
-  statement.objects.push_back({&table, table.GetName()});
   SQL_Lexer lexer(condition);
   lexer.ResolveNames(statement.objects);
   lexer.Next();
-  ParseWhere(lexer, statement);
+  statement.where = ParseWhere(lexer, statement);
   if (lexer.Get() != SQL_Token::kEnd || HasOpenQuote(condition)) {
     throw xFBL_Exception(kErrorSyntaxError);
   }
   SqlScanner(lexer.GetStart()).ExpectEnd();
-  return std::string(condition, lexer.GetStart());
+}
+
+// The records that the rest of the statement is about, with these fields as columns.
+std::unique_ptr<OBL_Cursor> FindRecords(SqlCommand& command, OBL_BaseObject& table,
+                                        const Names& names) {
+  auto statement = std::make_unique<SQL_Statement>();
+  statement->objects.push_back({&table, table.GetName()});
+  ReadCondition(command.scanner, *statement);
+  for (FBL_BaseField* const field : FindFields(table, names)) {
+    statement->select.push_back({SQL_EntryField{field}});
+  }
+  command.database.EndDeclaration();
+  auto cursor = std::make_unique<OBL_Cursor>(command.database.GetKernel(), std::move(statement));
+  if (const i32 error = cursor->Open()) throw xFBL_Exception(error);
+  return cursor;
 }
 
 // ---- INSERT
+
+template <class F>
+void AddRecord(OBL_BaseObject& table, F&& setValues) {
+  const RecID current = table.GetCurrentRecord();
+  try {
+    table.SetBlank();
+    setValues();
+    table.AddRecord();
+  } catch (...) {
+    // Whoever works on the current record must not store these values there.
+    try {
+      if (!table.GoToRecord(current)) table.SetBlank();
+    } catch (const xFBL_Exception&) {  // the first failure says more
+    }
+    throw;
+  }
+}
 
 u32 InsertValues(SqlCommand& command, const std::string& tableName, const Names& names) {
   SqlScanner& scanner = command.scanner;
@@ -138,28 +150,14 @@ u32 InsertValues(SqlCommand& command, const std::string& tableName, const Names&
   }
 
   OBL_BaseObject& table = FindTable(command, tableName);
-  std::vector<FBL_BaseField*> fields;
-  for (const std::string& name : names) {
-    fields.push_back(table.FindField(name.c_str()));
-    if (!fields.back()) throw xFBL_Exception(kErrorSqlFieldNotFound);
-  }
+  Fields fields = FindFields(table, names);
   if (names.empty()) fields = table.GetFields(OBL_BaseObject::kStoredFields);
   if (fields.size() != values.size()) throw xFBL_Exception(kErrorMissingFieldValues);
   for (size_t i = 0; i < fields.size(); ++i) RequireNumber(*fields[i], values[i]);
 
-  const RecID current = table.GetCurrentRecord();
-  try {
-    table.SetBlank();
+  AddRecord(table, [&] {
     for (size_t i = 0; i < fields.size(); ++i) SetValue(*fields[i], values[i]);
-    table.AddRecord();
-  } catch (...) {
-    // Whoever works on the current record must not store these values there.
-    try {
-      if (!table.GoToRecord(current)) table.SetBlank();
-    } catch (const xFBL_Exception&) {  // the first failure says more
-    }
-    throw;
-  }
+  });
   return 1;
 }
 
@@ -168,20 +166,14 @@ u32 InsertSelect(SqlCommand& command, const std::string& tableName, const Names&
   if (names.empty()) throw xFBL_Exception(kErrorSqlFieldNotFound);
   if (names.size() != source->GetFieldCount()) throw xFBL_Exception(kErrorMissingFieldValues);
   OBL_BaseObject& table = FindTable(command, tableName);
-  const auto destination =
-      command.database.OpenCursor(MakeSelect(table, names, "RecID = 0").c_str());
-  RequireWritable(*destination);
-
+  const Fields fields = FindFields(table, names);
   OBL_Cursor& from = source->GetKernel();
-  OBL_Cursor& to = destination->GetKernel();
   for (bool more = from.First(); more; more = from.Next()) {
-    to.SetBlank();
-    for (u16 column = 1; column <= names.size(); ++column) {
-      to.GetField(column)->AssignFromField(*from.GetField(column));
-    }
-    to.AddRecord();
+    AddRecord(table, [&] {
+      for (u16 i = 0; i < fields.size(); ++i) fields[i]->AssignFromField(*from.GetField(i + 1));
+    });
   }
-  return to.GetRecordCount();
+  return from.GetRecordCount();
 }
 
 // ---- UPDATE
@@ -241,7 +233,7 @@ class Update {
 
   OBL_Cursor& mCursor;
   const std::vector<SqlValue>& mValues;
-  std::vector<FBL_BaseField*> mFields;
+  Fields mFields;
 };
 
 }  // namespace
@@ -282,11 +274,9 @@ u32 SqlUpdate(SqlCommand& command) {
   } while (scanner.Take(','));
 
   OBL_BaseObject& table = FindTable(command, tableName);
-  const std::string condition = ReadCondition(command, table);
-  const auto cursor = command.database.OpenCursor(MakeSelect(table, names, condition).c_str());
-  RequireWritable(*cursor);
-  Update(cursor->GetKernel(), values).Run();
-  return cursor->GetKernel().GetRecordCount();
+  const auto cursor = FindRecords(command, table, names);
+  Update(*cursor, values).Run();
+  return cursor->GetRecordCount();
 }
 
 u32 SqlDelete(SqlCommand& command) {
@@ -294,12 +284,10 @@ u32 SqlDelete(SqlCommand& command) {
   command.scanner.ExpectKeyword("from", kErrorExpectedFrom);
   const std::string tableName = command.scanner.ReadTableName(kErrorSqlTableNotFound);
   OBL_BaseObject& table = FindTable(command, tableName);
-  const std::string condition = ReadCondition(command, table);
-  const auto cursor = command.database.OpenCursor(MakeSelect(table, {"RecID"}, condition).c_str());
-  RequireWritable(*cursor);
-  const u32 count = cursor->GetKernel().GetRecordCount();
+  const auto cursor = FindRecords(command, table, {"RecID"});
+  const u32 count = cursor->GetRecordCount();
   const u32 before = table.GetRecordCount();
-  cursor->GetKernel().DeleteAllRecords();
+  cursor->DeleteAllRecords();
   // Records that a pointer protects stay; others can go with those that they point to.
   return std::min(count, before - table.GetRecordCount());
 }

@@ -22,11 +22,6 @@ bool SqlValue::IsNull() const {
   return platform::EqualIgnoringCase(GetBytes(), "NULL");
 }
 
-bool SqlValue::IsNumber() const {
-  constexpr std::string_view kStarts = "0123456789+-.";
-  return mIsUnquoted && !mBytes.empty() && kStarts.find(mBytes[0]) != std::string_view::npos;
-}
-
 void SqlScanner::SkipBlanks() {
   mPosition += std::strspn(mPosition, kBlanks);
 }

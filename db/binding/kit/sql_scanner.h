@@ -21,8 +21,8 @@ class SqlValue {
   }
 
   std::string_view GetBytes() const { return mUnescaped ? *mUnescaped : mBytes; }
-  bool IsNull() const;    // the word, however it was written
-  bool IsNumber() const;  // written without quotes, as a number, a date or a time begins
+  bool IsNull() const;  // the word, however it was written
+  bool IsUnquoted() const { return mIsUnquoted; }
 
  private:
   std::string_view mBytes;

@@ -174,7 +174,7 @@ u32 FBL_BaseField::LoadRecord(RecID record, void* out) {
 void FBL_BaseField::StoreRecord(RecID record) {
   mCurrentRecID = record;
   if (mProperties->nullsFile) {
-    UpdateCalculatedValue();
+    if (HasMethod()) UpdateCalculatedValue();
     StoreNullBit(record);
   }
   if (FBL_EmbededFile* const file = mProperties->valueFile.get()) {
@@ -290,6 +290,47 @@ void FBL_BaseField::SetMethodNull(bool isNull) {
 }
 
 // ---- Changing a stored record
+
+namespace {
+
+// Frees what LoadOldValue has kept, on every way out.
+struct OldValueScope {
+  ~OldValueScope() { field.FreeOldValue(); }
+  FBL_BaseField& field;
+};
+
+}  // namespace
+
+bool FBL_BaseField::StoreChange(RecID record, bool keepsIndex) {
+  const OldValueScope old{*this};
+  bool isChanged = true;  // also when what is stored can't be read
+  TryIndex([&] {
+    LoadOldValue();
+    isChanged = IsChanged();
+  });
+  if (!isChanged) {
+    mHasChanged = false;
+    return false;
+  }
+  if (keepsIndex) TryIndex([&] { IndexRemove(record, true); });
+  try {
+    StoreRecord(record);
+  } catch (...) {
+    GiveUpIndex();
+    throw;
+  }
+  if (keepsIndex) TryIndex([&] { IndexInsert(record, true); });
+  return true;
+}
+
+void FBL_BaseField::IndexRemoveStored(RecID record) {
+  const OldValueScope old{*this};
+  TryIndex([&] {
+    const FBL_StoredValues formulaInput(HasMethod() ? mTable : nullptr);
+    if (GetIndex()) LoadOldValue();  // the current one may be unreadable
+    IndexRemove(record, true);
+  });
+}
 
 void FBL_BaseField::LoadOldValue() {
   mOldValue.assign(GetValueSize() + 1, 0);

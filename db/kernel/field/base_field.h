@@ -1,13 +1,12 @@
 // The base of every field kind: one column of a table.
 #pragma once
 
-#include <cstddef>
 #include <cstring>
 #include <memory>
-#include <memory_resource>
 #include <optional>
 #include <vector>
 
+#include "base/error.h"
 #include "base/string.h"
 #include "base/type_codes.h"
 #include "field/condition.h"
@@ -61,12 +60,9 @@ class FBL_KeyList {
   FBL_SecondaryIndex::Keys Keys();
 
  private:
-  // Most values have one short key, for which this is room enough.
-  alignas(std::max_align_t) std::byte mRoom[384];
-  std::pmr::monotonic_buffer_resource mMemory{mRoom, sizeof mRoom};
-  std::pmr::vector<u8> mBytes{&mMemory};
-  std::pmr::vector<u32> mStarts{&mMemory};
-  std::pmr::vector<const void*> mKeys{&mMemory};
+  std::vector<u8> mBytes;
+  std::vector<u32> mStarts;
+  std::vector<const void*> mKeys;
 };
 
 // A field object holds the value of one record at a time: the current value, with its null flag and
@@ -163,12 +159,15 @@ class FBL_BaseField : public FBL_IndexedField {
   // 0 would be the one that the table is adding.
   void SetMethodNull(bool isNull);
 
-  // ---- Changing a stored record: LoadOldValue, IsChanged, then IndexRemove of the old value,
-  // StoreRecord, FreeOldValue and IndexInsert. Deleting one: IndexRemove and SetNullBit, with the
-  // fields as they are stored; reload those that hold changed values before.
+  // ---- Changing a stored record
+  // Stores the current value in place of that of the record, the current one, unless they are
+  // equal, and keeps the index in step if it is to. Returns whether the value was another one.
+  bool StoreChange(RecID record, bool keepsIndex = true);
+  // Takes what is stored for the record, the current one, out of the index.
+  void IndexRemoveStored(RecID record);
 
-  // Keeps the stored value of the current record aside; of a calculated field what its formula
-  // gives now, so that has to be done while the fields it reads hold their old values.
+  // Keeps the stored value of the current record aside, until IndexRemove and StoreRecord need it;
+  // of a calculated field what its formula gives now.
   virtual void LoadOldValue();
   virtual bool IsChanged();  // the current value differs from the one kept
   virtual void FreeOldValue();
@@ -244,7 +243,11 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual void IndexInsert(RecID record, bool dropSortHelper);  // the current value
   virtual void IndexRemove(RecID record, bool clearSortEntry);  // the value kept aside, if any,
                                                                 // else the current one
-  // The same for many records at once, whatever their values are.
+  // Does something that needs the index. When it fails the index goes: its next use makes it anew.
+  template <class F>
+  bool TryIndex(F&& change);
+  void GiveUpIndex();
+  // The same as IndexRemove for many records at once, whatever their values are.
   void IndexRemoveRecords(const FBL_BitSet& records);
   // The place of every record in the order of the values; null for kinds without such an order.
   // Without build only a map that is still valid.
@@ -381,7 +384,7 @@ class FBL_BaseField : public FBL_IndexedField {
   void AddNullsFile();
   void CheckNullsCanGo();
 
-  void MakeCurrentKeys(RecID record, FBL_KeyList& keys);
+  FBL_SecondaryIndex::Keys MakeCurrentKeys(RecID record);  // until they are made again
   FBL_SM* GetSortMap();
   std::unique_ptr<FBL_SM> BuildSortMap(FBL_SecondaryIndex& index);
 
@@ -391,6 +394,7 @@ class FBL_BaseField : public FBL_IndexedField {
   void SwitchFiles(FBL_BaseField& source);
   void ForgetFiles();
 
+  FBL_KeyList mKeys;  // that enter or leave the index: keeps its memory for the next ones
   bool mComputesFromStored = false;
   u16 mFilePosition = 0;    // while it takes over another field's values
   u16 mSecondFileKind = 0;  // that of its second file when that is done
@@ -410,6 +414,17 @@ class FBL_StoredValues {
   std::vector<FBL_BaseField*> mFields;
   std::vector<RecID> mRecords;  // that the fields are on
 };
+
+template <class F>
+bool FBL_BaseField::TryIndex(F&& change) {
+  try {
+    change();
+    return true;
+  } catch (const xFBL_Exception&) {
+    GiveUpIndex();
+    return false;
+  }
+}
 
 template <class F>
 bool FBL_BaseField::Evaluate(void* out, F&& compute) {

@@ -37,16 +37,18 @@ void FBL_BaseField::MakeSearchKey(const void* value, FBL_KeyList& keys) {
   keys.Add(value, GetValueSize());
 }
 
-// No keys for NULL.
-void FBL_BaseField::MakeCurrentKeys(RecID record, FBL_KeyList& keys) {
+// None for NULL.
+FBL_SecondaryIndex::Keys FBL_BaseField::MakeCurrentKeys(RecID record) {
+  mKeys.Clear();
   if (!HasMethod()) {
-    if (!IsNull()) MakeKeys(record, mValue, keys);
-    return;
+    if (!IsNull()) MakeKeys(record, mValue, mKeys);
+    return mKeys.Keys();
   }
   std::vector<u8> value(GetValueSize() + 1);
   if (CalculateMethod(record, value.data()) || !(GetFlags() & kNullable)) {
-    MakeKeys(record, value.data(), keys);
+    MakeKeys(record, value.data(), mKeys);
   }
+  return mKeys.Keys();
 }
 
 // ---- What the index asks
@@ -131,6 +133,21 @@ void FBL_BaseField::DropIndexFile(bool alsoSortHelper) {
   if (alsoSortHelper) DropSortHelper();
 }
 
+// Leaves no index file where the index looks for one. One that can't be written is left for
+// temporary space.
+void FBL_BaseField::GiveUpIndex() {
+  try {
+    DropIndexFile(true);
+    FBL_SecondaryIndex* const index = GetIndex();
+    if (index && index->Exists() && index->IsReadOnly()) {
+      index->ResetState();
+      index->MoveToTempSpace();
+    }
+  } catch (const xFBL_Exception&) {
+    // The count of its keys tells when it is next loaded that it isn't complete.
+  }
+}
+
 void FBL_BaseField::RebuildIndex() {
   RequireKey();
   FBL_WholeChange change(GetStoredDataBase());
@@ -162,11 +179,9 @@ void FBL_BaseField::DefragmentIndex() {
 void FBL_BaseField::IndexInsert(RecID record, bool dropSortHelper) {
   if (record == 0) record = mCurrentRecID;
   if (dropSortHelper) DropSortHelper();
-  FBL_SecondaryIndex* const index = GetIndex();
-  if (!index) return;
-  FBL_KeyList keys;
-  MakeCurrentKeys(record, keys);
-  index->InsertRecord(record, keys.Keys());
+  if (FBL_SecondaryIndex* const index = GetIndex()) {
+    index->InsertRecord(record, MakeCurrentKeys(record));
+  }
 }
 
 void FBL_BaseField::IndexRemove(RecID record, bool clearSortEntry) {
@@ -177,13 +192,10 @@ void FBL_BaseField::IndexRemove(RecID record, bool clearSortEntry) {
   }
   FBL_SecondaryIndex* const index = GetIndex();
   if (!index) return;
-  FBL_KeyList keys;
-  if (!mHasOldValue) {
-    MakeCurrentKeys(record, keys);
-  } else if (!mIsOldNull) {
-    MakeKeys(record, mOldValue.data(), keys);
-  }
-  index->RemoveRecord(record, keys.Keys());
+  if (!mHasOldValue) return index->RemoveRecord(record, MakeCurrentKeys(record));
+  mKeys.Clear();
+  if (!mIsOldNull) MakeKeys(record, mOldValue.data(), mKeys);
+  index->RemoveRecord(record, mKeys.Keys());
 }
 
 void FBL_BaseField::IndexRemoveRecords(const FBL_BitSet& records) {

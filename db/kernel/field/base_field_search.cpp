@@ -95,9 +95,7 @@ bool FBL_BaseField::IsTaken(RecID except) {
   if (!(GetFlags() & kUnique)) return false;
   FBL_SecondaryIndex* const index = GetSearchIndex();
   if (!index) return false;
-  FBL_KeyList keys;
-  MakeCurrentKeys(mCurrentRecID, keys);
-  for (const void* const key : keys.Keys()) {
+  for (const void* const key : MakeCurrentKeys(mCurrentRecID)) {
     const RecID holder = index->FindRecord(key);
     if (holder != 0 && holder != except) return true;
   }

@@ -210,22 +210,11 @@ class TestTable : public FBL_FieldTable {
   }
 
   void UpdateRecord() {
-    std::vector<FBL_BaseField*> changed;
     for (auto& field : mFields) {
-      if (!field->HasChanged()) continue;
-      if ((field->GetFlags() & kUnique) && field->IsTaken(mCurrent)) throw xFBL_FieldIsUnique();
-      changed.push_back(field.get());
+      if (field->HasChanged() && field->IsTaken(mCurrent)) throw xFBL_FieldIsUnique();
     }
-    for (FBL_BaseField* field : changed) {
-      field->LoadOldValue();
-      if (field->IsChanged()) {
-        field->IndexRemove(mCurrent, true);
-        field->StoreRecord(mCurrent);
-        field->FreeOldValue();
-        field->IndexInsert(mCurrent, true);
-      }
-      field->FreeOldValue();
-      field->SetChanged(false);
+    for (auto& field : mFields) {
+      if (field->HasChanged()) field->StoreChange(mCurrent);
     }
   }
 

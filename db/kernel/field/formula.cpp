@@ -125,7 +125,6 @@ void FBL_ApplyFormula::ApplyToAll(u32 count, bool keepsIndex) {
 
 void FBL_ApplyFormula::Apply(FBL_BaseField& worker, RecID record, bool keepsIndex) {
   worker.LoadRecord(record);
-  worker.LoadOldValue();
   const u8* const present = static_cast<const u8*>(worker.GetValuePointer());
   std::vector<u8> value(present, present + worker.GetValueSize());
   bool isNull = worker.IsNull();
@@ -134,20 +133,8 @@ void FBL_ApplyFormula::Apply(FBL_BaseField& worker, RecID record, bool keepsInde
   worker.SetValue(value.data());
   worker.SetNull(isNull);
 
-  if (worker.IsChanged()) {
-    if (worker.IsTaken(record)) throw xFBL_FieldIsUnique();
-    try {
-      if (keepsIndex) worker.IndexRemove(record, true);
-      worker.StoreRecord(record);
-      if (mChanged) mChanged->Add(record);
-      worker.FreeOldValue();
-      if (keepsIndex) worker.IndexInsert(record, true);
-    } catch (...) {
-      mField.DropIndexFile(true);  // it builds itself anew from what is stored
-      throw;
-    }
-  }
-  worker.FreeOldValue();
+  if (worker.IsTaken(record)) throw xFBL_FieldIsUnique();
+  if (worker.StoreChange(record, keepsIndex) && mChanged) mChanged->Add(record);
 }
 
 // ---- Looking at values

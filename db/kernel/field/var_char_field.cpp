@@ -65,7 +65,7 @@ u32 BF_VarChar::LoadRecord(RecID record, void* out) {
 void BF_VarChar::StoreRecord(RecID record) {
   mCurrentRecID = record;
   if (mProperties->nullsFile) {
-    UpdateCalculatedValue();
+    if (HasMethod()) UpdateCalculatedValue();
     StoreNullBit(record);
   }
   if (FBL_VarCharFile* const file = GetValueFile()) {

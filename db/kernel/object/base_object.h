@@ -100,8 +100,9 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   void RecompileMethodFields() override;
 
   // ---- Records. The own table's current record is the object's
-  virtual RecID AddRecord();  // 344 when a Unique field's value is taken; 0 when read-only
-  virtual void UpdateRecord();
+  virtual RecID AddRecord();    // 344 when a Unique field's value is taken; 0 when read-only
+  virtual bool UpdateRecord();  // 344 for a taken value; false, nothing changed: locked, read-only
+  bool AllowsUpdate();          // what UpdateRecord tests first, for all parts of the record
   virtual bool DeleteRecord();  // false, nothing changed: locked, or a link refuses
   // 551 while records of other objects restrict it. The parts that these records have in derived
   // objects go too, those in the parent stay.

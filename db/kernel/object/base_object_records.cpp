@@ -76,25 +76,32 @@ RecID OBL_BaseObject::AddRecord() {
   }
 }
 
-void OBL_BaseObject::UpdateRecord() {
-  if (IsReadOnly() || GetCurrentRecord() == 0) return;
-  const FBL_Operation operation(GetStoredDataBase());
+bool OBL_BaseObject::AllowsUpdate() {
   RequireKey();
   for (OBL_ObjectTable* const table : mTables) {
     const RecID record = table->GetCurrentRecord();
-    if (record != 0 && !table->CanModify(record)) return;
+    if (record == 0) continue;  // the part that a record has lost isn't stored
+    if (!table->CanModify(record)) return false;
     table->CheckUniqueBeforeUpdate();
   }
+  return true;
+}
+
+bool OBL_BaseObject::UpdateRecord() {
+  if (IsReadOnly() || GetCurrentRecord() == 0) return false;
+  const FBL_Operation operation(GetStoredDataBase());
+  if (!AllowsUpdate()) return false;
   std::vector<FBL_BaseField*> changed;
   for (FBL_BaseField* const field : mFields) {
     if (field->HasChanged()) changed.push_back(field);
   }
-  for (OBL_ObjectTable* const table : mTables) table->UpdateRecord(true);
+  for (OBL_ObjectTable* const table : mTables) table->StoreChanges();
   // A table keeps the indexes of its calculated fields right as long as they use its own fields.
   for (const FBL_BaseField* const field : changed) {
     auto* const owner = static_cast<OBL_BaseObject*>(field->GetOwner());
     if (owner) owner->DropMethodIndexes({owner->mOwnTable->FindCopy(*field)}, false);
   }
+  return true;
 }
 
 // ---- Deleting one record

@@ -246,12 +246,13 @@ bool F_ObjectPTR::AddLink(const RecID pair[2]) {
     return false;
   }
   SetValue(&pair[1]);
-  if ((GetFlags() & kUnique) && IsTaken(pair[0])) {
-    LoadRecord(pair[0]);
-    return false;
+  bool isStored = false;
+  try {
+    isStored = owner->UpdateRecord();
+  } catch (const xFBL_FieldIsUnique&) {
   }
-  owner->UpdateRecord();
-  return ReadPointer(pair[0]) == pair[1];  // not when another thread has locked the record
+  if (!isStored) LoadRecord(pair[0]);
+  return isStored;
 }
 
 void F_ObjectPTR::RemoveLink(const RecID pair[2]) {
@@ -396,22 +397,10 @@ void F_ObjectPTR::ClearPointers(RecID target) {
   for (const RecID record : pointing->Items()) {
     // A damaged index can name records that don't point there, or aren't there.
     if (owner->IsUnderDeletion(record) || ReadPointer(record) != target) continue;
-    if (!field) {
-      field = MakeReader(*this);
-      DropSortHelper();
-    }
+    if (!field) field = MakeReader(*this);
     field->LoadRecord(record);
-    field->LoadOldValue();
     field->SetValue(&kNowhere);
-    try {
-      field->IndexRemove(record, true);
-      field->StoreRecord(record);
-      field->FreeOldValue();
-      field->IndexInsert(record, true);
-    } catch (...) {
-      DropIndexFile(true);  // it builds itself anew from what is stored
-      throw;
-    }
+    field->StoreChange(record);
     if (record == mCurrentRecID && !HasChanged()) LoadRecord(record);
   }
 }

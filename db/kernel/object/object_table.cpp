@@ -194,15 +194,6 @@ void OBL_ObjectTable::CheckUniqueBeforeAdd() {
   CheckUniqueFrom(mSystemFields + 1);
 }
 
-void OBL_ObjectTable::CheckUniqueBeforeUpdate() {
-  if (mCurrentRecord == 0) return;  // the part that a record has lost isn't stored
-  for (FBL_BaseField* const field : mFields) {
-    if (!(field->GetFlags() & kUnique)) continue;
-    if (!(field->HasMethod() ? field->IsMethodDirty() : field->HasChanged())) continue;
-    if (field->IsTaken(mCurrentRecord)) throw xFBL_FieldIsUnique();
-  }
-}
-
 RecID OBL_ObjectTable::AddRecord() {
   if (!mTablePtr) return FBL_IndexedTable::AddRecord();
   RecID part = 0;

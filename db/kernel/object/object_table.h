@@ -32,9 +32,6 @@ class OBL_ObjectTable : public FBL_IndexedTable {
   void RemoveField(FBL_BaseField* field) override;  // from the derived objects too
   void CollectFormulaInput(std::vector<FBL_BaseField*>& fields) const override;
 
-  // Throws 344 when another record holds a changed value of a Unique field.
-  void CheckUniqueBeforeUpdate();
-
   // The tables above go to the records that belong to the current one. tolerant: values that can't
   // be read are blank.
   void SyncParents(bool tolerant = false);

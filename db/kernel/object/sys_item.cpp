@@ -196,9 +196,9 @@ RecID OBL_SysItemDescription::AddRecord() {
   return OBL_BaseObject::AddRecord();
 }
 
-void OBL_SysItemDescription::UpdateRecord() {
+bool OBL_SysItemDescription::UpdateRecord() {
   mKnownCount = kUnknown;
-  OBL_BaseObject::UpdateRecord();
+  return OBL_BaseObject::UpdateRecord();
 }
 
 bool OBL_SysItemDescription::DeleteRecord() {
@@ -259,9 +259,9 @@ RecID OBL_SysItem::AddRecord() {
   return OBL_BaseObject::AddRecord();
 }
 
-void OBL_SysItem::UpdateRecord() {
+bool OBL_SysItem::UpdateRecord() {
   mKnowsPlaces = false;
-  OBL_BaseObject::UpdateRecord();
+  return OBL_BaseObject::UpdateRecord();
 }
 
 bool OBL_SysItem::DeleteRecord() {

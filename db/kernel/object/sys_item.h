@@ -27,7 +27,7 @@ class OBL_SysItemDescription : public OBL_BaseObject {
   void LoadKeys() override {}  // never enciphered
 
   RecID AddRecord() override;
-  void UpdateRecord() override;
+  bool UpdateRecord() override;
   bool DeleteRecord() override;
 
  private:
@@ -72,7 +72,7 @@ class OBL_SysItem : public OBL_BaseObject, public FBL_ItemTable {
   void LoadKeys() override;  // the structure's
 
   RecID AddRecord() override;
-  void UpdateRecord() override;
+  bool UpdateRecord() override;
   bool DeleteRecord() override;
 
  private:

@@ -1,62 +1,6 @@
 #include "table/indexed_table.h"
 
-#include <optional>
-
 #include "base/error.h"
-
-namespace {
-
-// Leaves no index file where the index looks for one: its next use builds it from the table. One
-// that can't be written is left for temporary space.
-void DropIndex(FBL_BaseField& field) {
-  try {
-    field.DropIndexFile(true);
-    FBL_SecondaryIndex* const index = field.GetIndex();
-    if (index && index->Exists() && index->IsReadOnly()) {
-      index->ResetState();
-      index->MoveToTempSpace();
-    }
-  } catch (const xFBL_Exception&) {
-    // The count of its keys tells when it is next loaded that it isn't complete.
-  }
-}
-
-// Does something that needs a field's index; when it fails, the index is dropped.
-template <class F>
-bool TryIndex(FBL_BaseField& field, F&& change) {
-  try {
-    change();
-    return true;
-  } catch (const xFBL_Exception&) {
-    DropIndex(field);
-    return false;
-  }
-}
-
-// Keeps the value aside that the index has a key of.
-void LoadOldValueOf(FBL_BaseField& field) {
-  std::optional<FBL_StoredValues> formulaInput;
-  if (field.HasMethod()) formulaInput.emplace(field.GetTable());
-  field.LoadOldValue();
-}
-
-// Frees what LoadOldValue has kept, on every way out.
-class OldValues {
- public:
-  explicit OldValues(const FBL_Array<FBL_BaseField*>& fields) : mFields(fields) {}
-  OldValues(const OldValues&) = delete;
-  OldValues& operator=(const OldValues&) = delete;
-  ~OldValues() {
-    for (FBL_BaseField* const field : mFields) {
-      if (field->HasOldValue()) field->FreeOldValue();
-    }
-  }
-
- private:
-  const FBL_Array<FBL_BaseField*>& mFields;
-};
-
-}  // namespace
 
 // ---- The files
 
@@ -68,7 +12,7 @@ void FBL_IndexedTable::OpenOrCreate() {
 void FBL_IndexedTable::Create() {
   FBL_Table::Create();
   for (FBL_BaseField* const field : mFields) {
-    TryIndex(*field, [&] { field->CreateIndexFile(); });
+    field->TryIndex([&] { field->CreateIndexFile(); });
   }
 }
 
@@ -87,8 +31,8 @@ void FBL_IndexedTable::VerifyIndexes() {
       FBL_OpenedFile opened(*index);
       opened.Close();
     };
-    if (!TryIndex(*field, open)) TryIndex(*field, open);
-    TryIndex(*field, [&] { field->GetSortHelper(false); });
+    if (!field->TryIndex(open)) field->TryIndex(open);
+    field->TryIndex([&] { field->GetSortHelper(false); });
   }
 }
 
@@ -122,6 +66,14 @@ void FBL_IndexedTable::CheckUniqueBeforeAdd() {
   CheckUniqueFrom(1);
 }
 
+void FBL_IndexedTable::CheckUniqueBeforeUpdate() {
+  for (FBL_BaseField* const field : mFields) {
+    if (!(field->GetFlags() & kUnique)) continue;
+    if (!(field->HasMethod() ? field->IsMethodDirty() : field->HasChanged())) continue;
+    if (field->IsTaken(mCurrentRecord)) throw xFBL_FieldIsUnique();
+  }
+}
+
 void FBL_IndexedTable::CheckUniqueFrom(u16 position) {
   for (u32 i = position; i <= mFields.Count(); ++i) {
     if (mFields.GetItem(i)->IsTaken(0)) throw xFBL_FieldIsUnique();
@@ -133,66 +85,39 @@ void FBL_IndexedTable::CheckUniqueFrom(u16 position) {
 RecID FBL_IndexedTable::AddRecord() {
   const RecID record = FBL_Table::AddRecord();
   for (FBL_BaseField* const field : mFields) {
-    TryIndex(*field, [&] { field->IndexInsert(record, true); });
+    field->TryIndex([&] { field->IndexInsert(record, true); });
   }
   return record;
 }
 
 void FBL_IndexedTable::UpdateRecord(bool checkLock) {
   if (!MayChangeCurrent(checkLock)) return;
-  const OldValues old(mFields);
-  const std::vector<FBL_BaseField*> changed = CollectChanges();
-  for (FBL_BaseField* const field : changed) {
-    if (field->IsTaken(mCurrentRecord)) throw xFBL_FieldIsUnique();
-  }
-  StoreChanges(changed);
+  CheckUniqueBeforeUpdate();
+  StoreChanges();
 }
 
-// The fields with another value than the stored one, which each of them keeps aside; those computed
-// from others come last.
-std::vector<FBL_BaseField*> FBL_IndexedTable::CollectChanges() {
-  std::vector<FBL_BaseField*> changed;
+void FBL_IndexedTable::StoreChanges() {
+  if (!MayChangeCurrent(false)) return;
+  std::vector<FBL_BaseField*> computed;  // from what changes
   for (FBL_BaseField* const field : mFields) {
-    if (!IsStored(*field) || !field->HasChanged()) continue;
-    bool isChanged = true;  // also when what is stored can't be read
-    TryIndex(*field, [&] {
-      field->LoadOldValue();
-      isChanged = field->IsChanged();
-    });
-    if (isChanged) {
-      changed.push_back(field);
-    } else {
-      field->FreeOldValue();
-      field->SetChanged(false);
-    }
+    if (field->HasMethod() && field->IsMethodDirty()) computed.push_back(field);
   }
-  for (FBL_BaseField* const field : mFields) {
-    if (!field->HasMethod() || !field->IsMethodDirty()) continue;
-    changed.push_back(field);
-    if (!field->GetIndex()) continue;
-    TryIndex(*field, [&] {
-      field->EnsureIndexBuilt();
-      LoadOldValueOf(*field);
-    });
+  for (FBL_BaseField* const field : computed) {
+    field->TryIndex([&] { field->EnsureIndexBuilt(); });
+    field->IndexRemoveStored(mCurrentRecord);
   }
-  return changed;
-}
-
-void FBL_IndexedTable::StoreChanges(const std::vector<FBL_BaseField*>& changed) {
   try {
-    for (FBL_BaseField* const field : changed) {
-      TryIndex(*field, [&] { field->IndexRemove(mCurrentRecord, true); });
+    for (FBL_BaseField* const field : mFields) {
+      if (IsStored(*field) && field->HasChanged()) field->StoreChange(mCurrentRecord);
     }
-    for (FBL_BaseField* const field : changed) field->StoreRecord(mCurrentRecord);
+    for (FBL_BaseField* const field : computed) field->StoreRecord(mCurrentRecord);
   } catch (...) {
-    for (FBL_BaseField* const field : changed) DropIndex(*field);
+    for (FBL_BaseField* const field : computed) field->GiveUpIndex();
     throw;
   }
-  for (FBL_BaseField* const field : changed) {
-    field->FreeOldValue();
-    TryIndex(*field, [&] {
-      std::optional<FBL_StoredValues> formulaInput;
-      if (field->HasMethod()) formulaInput.emplace(this);
+  for (FBL_BaseField* const field : computed) {
+    field->TryIndex([&] {
+      const FBL_StoredValues formulaInput(this);
       field->IndexInsert(mCurrentRecord, true);
     });
   }
@@ -202,22 +127,14 @@ void FBL_IndexedTable::DeleteRecord(bool force) {
   if (!MayChangeCurrent(!force)) return;
   for (FBL_BaseField* const field : mFields) {
     if (IsStored(*field) && field->HasChanged()) {
-      TryIndex(*field, [&] { field->LoadRecord(mCurrentRecord); });
+      field->TryIndex([&] { field->LoadRecord(mCurrentRecord); });
     }
   }
-  {
-    const OldValues old(mFields);
-    for (FBL_BaseField* const field : mFields) {
-      TryIndex(*field, [&] {
-        if (field->GetIndex()) LoadOldValueOf(*field);  // the current one may be unreadable
-        field->IndexRemove(mCurrentRecord, true);
-      });
-    }
-  }
+  for (FBL_BaseField* const field : mFields) field->IndexRemoveStored(mCurrentRecord);
   try {
     FBL_Table::DeleteRecord(true);
   } catch (...) {
-    for (FBL_BaseField* const field : mFields) DropIndex(*field);  // the record may have stayed
+    for (FBL_BaseField* const field : mFields) field->GiveUpIndex();  // the record may have stayed
     throw;
   }
 }
@@ -225,12 +142,12 @@ void FBL_IndexedTable::DeleteRecord(bool force) {
 void FBL_IndexedTable::DeleteRecords(const FBL_BitSet& records) {
   if (records.IsEmpty() || IsReadOnly()) return;
   for (FBL_BaseField* const field : mFields) {
-    TryIndex(*field, [&] { field->IndexRemoveRecords(records); });
+    field->TryIndex([&] { field->IndexRemoveRecords(records); });
   }
   try {
     FBL_Table::DeleteRecords(records);
   } catch (...) {
-    for (FBL_BaseField* const field : mFields) DropIndex(*field);  // some records have stayed
+    for (FBL_BaseField* const field : mFields) field->GiveUpIndex();  // some records have stayed
     throw;
   }
 }

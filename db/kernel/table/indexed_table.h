@@ -23,6 +23,10 @@ class FBL_IndexedTable : public FBL_Table {
   // Throws 344 when another record holds the current value of a Unique field. Whoever adds a record
   // calls it first, for every table that the record will have a part in.
   virtual void CheckUniqueBeforeAdd();
+  // The same for the changed values of the current record.
+  void CheckUniqueBeforeUpdate();
+  // UpdateRecord without its checks, for who has made them in all tables.
+  void StoreChanges();
 
   void VerifyIndexes();  // opens the index of every Indexed field, building it when needed
   void DropAllIndexes();
@@ -35,8 +39,4 @@ class FBL_IndexedTable : public FBL_Table {
 
  protected:
   void CheckUniqueFrom(u16 position);  // the fields from that one on
-
- private:
-  std::vector<FBL_BaseField*> CollectChanges();
-  void StoreChanges(const std::vector<FBL_BaseField*>& changed);
 };

@@ -37,18 +37,6 @@ void CheckHeader(FBL_DataBaseFile& records) {
   records.recordCount = records.ToBitSet()->Count();
 }
 
-// Keeps a field's stored value aside for a scope, so that storing another one can free it.
-class OldValue {
- public:
-  explicit OldValue(FBL_BaseField& field) : mField(field) { field.LoadOldValue(); }
-  OldValue(const OldValue&) = delete;
-  OldValue& operator=(const OldValue&) = delete;
-  ~OldValue() { mField.FreeOldValue(); }
-
- private:
-  FBL_BaseField& mField;
-};
-
 }  // namespace
 
 FBL_Table::FBL_Table(FBL_DataBase& database, FBL_FileId recordFileId)
@@ -184,6 +172,7 @@ RecID FBL_Table::ChooseNewRecord() {
 RecID FBL_Table::AddRecord() {
   const RecID record = ChooseNewRecord();
   std::vector<FBL_BaseField*> stored;
+  stored.reserve(mFields.Count());
   try {
     // Formulas read the values of the others, which must be those of the new record by then.
     for (const bool hasValues : {true, false}) {
@@ -236,9 +225,7 @@ bool FBL_Table::MayChangeCurrent(bool checkLock) {
 void FBL_Table::UpdateRecord(bool checkLock) {
   if (!MayChangeCurrent(checkLock)) return;
   for (FBL_BaseField* const field : mFields) {
-    if (!field->HasChanged()) continue;
-    const OldValue old(*field);
-    field->StoreRecord(mCurrentRecord);
+    if (field->HasChanged()) field->StoreChange(mCurrentRecord);
   }
 }
 

@@ -12,6 +12,12 @@ OBL_Cursor::OBL_Cursor(OBL_DataBase& database) : mDataBase(database) {
   database.GetCursors().Append(this);
 }
 
+OBL_Cursor::OBL_Cursor(OBL_DataBase& database, std::unique_ptr<SQL_Statement> statement)
+    : OBL_Cursor(database) {
+  mStatement = std::move(statement);
+  mParseError = kErrorNone;
+}
+
 OBL_Cursor::~OBL_Cursor() {
   FBL_Array<OBL_DependentObject*>& cursors = mDataBase.GetCursors();
   cursors.Remove(cursors.IndexOf(this));

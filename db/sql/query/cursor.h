@@ -16,6 +16,7 @@
 class OBL_Cursor : public OBL_I_Table, public OBL_DependentObject {
  public:
   explicit OBL_Cursor(OBL_DataBase& database);
+  OBL_Cursor(OBL_DataBase& database, std::unique_ptr<SQL_Statement> statement);  // prepared
   OBL_Cursor(const OBL_Cursor&) = delete;
   OBL_Cursor& operator=(const OBL_Cursor&) = delete;
   ~OBL_Cursor() override;

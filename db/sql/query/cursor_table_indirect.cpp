@@ -215,29 +215,26 @@ bool OBL_CursorTable_Indirect::UpdateRecord() {
   for (const Column& column : mColumns) {
     if (column.HasNewValue() && column.field.FindPart(tuple[column.entry]) == 0) return false;
   }
-  for (const u32 entry : changed) {
-    if (!MayModify(*mObjects[entry], tuple[entry])) return false;
-  }
-
+  // With several tables all must allow it before the first one is written.
+  const auto copy = [&](u32 entry) -> OBL_BaseObject& {
+    mObjects[entry]->GoToRecord(tuple[entry]);
+    CopyToTable(entry, true);
+    return *mObjects[entry];
+  };
+  const auto allows = [&](u32 entry) { return copy(entry).AllowsUpdate(); };
+  const auto store = [&](u32 entry) { return copy(entry).UpdateRecord(); };
+  const auto discard = [&] {
+    for (const u32 entry : changed) DiscardValues(*mObjects[entry]);
+  };
   try {
-    const auto copy = [&](u32 entry) {
-      mObjects[entry]->GoToRecord(tuple[entry]);
-      CopyToTable(entry, true);
-    };
-    // A value that is taken must stop the update before the first table is written.
-    for (const u32 entry : changed) {
-      if (changed.size() == 1) break;
-      copy(entry);
-      for (OBL_ObjectTable* const table : mObjects[entry]->GetTables()) {
-        table->CheckUniqueBeforeUpdate();
-      }
-    }
-    for (const u32 entry : changed) {
-      copy(entry);
-      mObjects[entry]->UpdateRecord();
+    const bool isAllowed =
+        changed.size() < 2 || std::all_of(changed.begin(), changed.end(), allows);
+    if (!isAllowed || !std::all_of(changed.begin(), changed.end(), store)) {
+      discard();
+      return false;
     }
   } catch (...) {
-    for (const u32 entry : changed) DiscardValues(*mObjects[entry]);
+    discard();
     throw;
   }
   LoadCurrent();
