@@ -285,10 +285,6 @@ void FBL_BaseField::CompileMethod() {
   }
 }
 
-void FBL_BaseField::SetMethodNull(bool isNull) {
-  mMethod = isNull ? std::make_unique<OBL_Item>() : nullptr;
-}
-
 // ---- Changing a stored record
 
 void FBL_BaseField::LoadOldValue() {
@@ -315,16 +311,4 @@ void FBL_BaseField::FreeOldValue() {
   mOldValue.clear();
 }
 
-// ---- State
-
-FBL_StoredValues::FBL_StoredValues(const FBL_FieldTable* table) {
-  if (table) table->CollectFormulaInput(mFields);
-  for (FBL_BaseField* const field : mFields) {
-    mRecords.push_back(field->GetCurrentRecID());
-    field->SetCurrentRecID(0);
-  }
-}
-
-FBL_StoredValues::~FBL_StoredValues() {
-  for (size_t i = 0; i < mFields.size(); ++i) mFields[i]->SetCurrentRecID(mRecords[i]);
-}
+thread_local bool FBL_StoredValues::sIsWanted = false;

@@ -153,15 +153,14 @@ class FBL_BaseField : public FBL_IndexedField {
   // Comes before the current value is read. Computes it and its null flag for the current record,
   // when there is a formula. Throws 326 when it is enciphered with a key that hasn't been given.
   void UpdateCalculatedValue();
-  // From now on the formula reads stored values only, not those that the fields it uses hold for
-  // their current record. For a clone that is in no table.
+  // For FBL_FieldApart: from now on the formula reads stored values only, not those that the fields
+  // it uses hold for their current record, and it is NULL while this field is on no record.
   void ComputeFromStoredValues() { mComputesFromStored = true; }
+  // For formulas: whether the field's current value is the one to take for a record.
+  bool ShowsValueOf(RecID record) const;
   bool IsMethodDirty();
   void SetMethodText(const char* text, bool store, bool compile);
   void CompileMethod();  // over the fields of its table
-  // For a clone that is in no table: whether its formula is NULL, since it shows no record. Record
-  // 0 would be the one that the table is adding.
-  void SetMethodNull(bool isNull);
 
   // ---- Changing a stored record: LoadOldValue, IsChanged, then IndexRemove of the old value,
   // StoreRecord, FreeOldValue and IndexInsert. Deleting one: IndexRemove and SetNullBit, with the
@@ -396,27 +395,33 @@ class FBL_BaseField : public FBL_IndexedField {
 
 // Formulas read the fields' current values for the current record: those may not be stored yet, or
 // another object may have changed the record since. For a scope they get the stored ones for every
-// record, as keys of an index need them. Meanwhile the stored fields are on no record.
+// record, as keys of an index need them.
 class FBL_StoredValues {
  public:
-  explicit FBL_StoredValues(const FBL_FieldTable* table);
+  explicit FBL_StoredValues(bool isWanted = true) : mPrevious(sIsWanted) { sIsWanted |= isWanted; }
   FBL_StoredValues(const FBL_StoredValues&) = delete;
   FBL_StoredValues& operator=(const FBL_StoredValues&) = delete;
-  ~FBL_StoredValues();
+  ~FBL_StoredValues() { sIsWanted = mPrevious; }
+
+  static bool AreWanted() { return sIsWanted; }
 
  private:
-  std::vector<FBL_BaseField*> mFields;
-  std::vector<RecID> mRecords;  // that the fields are on
+  static thread_local bool sIsWanted;
+  const bool mPrevious;
 };
+
+inline bool FBL_BaseField::ShowsValueOf(RecID record) const {
+  return record == mCurrentRecID && !FBL_StoredValues::AreWanted();
+}
 
 template <class F>
 bool FBL_BaseField::Evaluate(void* out, F&& compute) {
   FBL_FieldProperties& properties = *mProperties;
   OBL_Item* const method = GetMethod();
-  if (method && !properties.isEvaluating) {
+  const bool isNowhere = mComputesFromStored && mCurrentRecID == 0;
+  if (method && !properties.isEvaluating && !isNowhere) {
     const EvaluationMark mark(properties);
-    std::optional<FBL_StoredValues> formulaInput;
-    if (mComputesFromStored) formulaInput.emplace(mTable);
+    const FBL_StoredValues formulaInput(mComputesFromStored);
     compute(*method);
     if (!method->IsNull()) return true;
   }

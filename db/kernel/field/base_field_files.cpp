@@ -13,7 +13,7 @@
 
 #include "base/error.h"
 #include "field/base_field.h"
-#include "field/field_factory.h"
+#include "field/field_apart.h"
 
 namespace {
 
@@ -198,17 +198,14 @@ void FBL_BaseField::MakeConvertedFiles(FBL_BaseField& source) {
 void FBL_BaseField::CopyValues(FBL_BaseField& source) {
   const RecID highest = GetRecordFile().maxRecID;
   if (GetTypeCode() != kTypeObjectPtr) {  // numbers lead nowhere: those fields begin without links
-    // Another field object over the same values, so that the source stays where it is.
-    const std::unique_ptr<FBL_BaseField> reader(CloneField(source, nullptr));
-    if (!reader) throw xFBL_Exception(kErrorAssertionNull);
-    reader->Attach(mTable, false);
+    FBL_FieldApart reader(source);
     FBL_EmbededFile& values = *source.mProperties->valueFile;
     const FBL_PrefetchScope prefetch(values, 0, values.GetLength());
 
     const auto records = mTable->GetAllRecords();
     for (RecID record = 1; record <= highest; ++record) {
       if (records->Include(record)) {
-        reader->LoadRecord(record);
+        reader.GoTo(record);
         AssignFromField(*reader);
       } else {
         SetBlank();

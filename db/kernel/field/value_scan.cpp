@@ -21,10 +21,7 @@ FBL_ValueScan::FBL_ValueScan(FBL_BaseField& field)
       mIsText(field.GetTypeCode() == kTypeString || field.GetTypeCode() == kTypeVarChar),
       mValue(mValueSize + 1) {
   const FBL_FieldProperties& properties = field.GetProperties();
-  if (field.HasMethod()) {
-    mFormulaInput.emplace(field.GetTable());
-    return;
-  }
+  if (field.HasMethod()) return;
   if (properties.valueFile) {
     mPrefetch = std::make_unique<FBL_PrefetchScope>(*properties.valueFile, 0,
                                                     properties.valueFile->GetLength());
@@ -37,6 +34,7 @@ const u8* FBL_ValueScan::Read(RecID record) {
   u8* const value = mValue.data();
   mLength = mValueSize;
   if (mField.HasMethod()) {
+    const FBL_StoredValues formulaInput;
     mIsNull = !mField.CalculateMethod(record, value) && (mField.GetFlags() & kNullable) != 0;
   } else {
     mIsNull = mNulls && mNulls->Include(record);

@@ -1,7 +1,5 @@
 #include "table/indexed_table.h"
 
-#include <optional>
-
 #include "base/error.h"
 
 namespace {
@@ -35,8 +33,7 @@ bool TryIndex(FBL_BaseField& field, F&& change) {
 
 // Keeps the value aside that the index has a key of.
 void LoadOldValueOf(FBL_BaseField& field) {
-  std::optional<FBL_StoredValues> formulaInput;
-  if (field.HasMethod()) formulaInput.emplace(field.GetTable());
+  const FBL_StoredValues formulaInput;
   field.LoadOldValue();
 }
 
@@ -191,8 +188,7 @@ void FBL_IndexedTable::StoreChanges(const std::vector<FBL_BaseField*>& changed) 
   for (FBL_BaseField* const field : changed) {
     field->FreeOldValue();
     TryIndex(*field, [&] {
-      std::optional<FBL_StoredValues> formulaInput;
-      if (field->HasMethod()) formulaInput.emplace(this);
+      const FBL_StoredValues formulaInput;
       field->IndexInsert(mCurrentRecord, true);
     });
   }
