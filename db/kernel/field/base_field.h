@@ -259,12 +259,13 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual void Create();  // the storage of a new field, and its items
   virtual void Flush();
   virtual void SetFileIds(u16 position);
-  // Takes over the stored values of a field of another kind; the source's files are deleted once
-  // this field's are complete.
+  // Takes over the stored values of a field of another kind, and the flags that this kind allows.
+  // For a new field that is in no table yet; the source's files are deleted once this field's are
+  // complete.
   virtual void ConvertFrom(FBL_BaseField& source, bool dropSourceIndex);
   // After ConvertFrom: takes over what else the source has, its place among the system items, its
-  // NULLs, formula, and the flags that this kind allows. The caller puts it in the source's place
-  // in the table, calls AttachIndex and deletes the source.
+  // NULLs and formula. The caller puts it in the source's place in the table, calls AttachIndex and
+  // deletes the source.
   void Replace(FBL_BaseField& source);
   FBL_DataFile& ChooseContainerFile(bool forBlob);
 
@@ -276,11 +277,10 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual void SetEncryption(const FBL_KeyHandle& key);
   virtual void ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey);
   virtual void SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use);
-  virtual void ReplaceCiphers(const FBL_CipherHandle& oldDecryptor,
-                              const FBL_CipherHandle& newEncryptor,
-                              const FBL_CipherHandle& newDecryptor);
-  virtual FBL_CipherHandle GetEncryptor() const;
-  virtual FBL_CipherHandle GetDecryptor() const;
+  void ReplaceCiphers(const FBL_CipherHandle& oldDecryptor, const FBL_CipherHandle& newEncryptor,
+                      const FBL_CipherHandle& newDecryptor);
+  FBL_CipherHandle GetEncryptor() const;
+  FBL_CipherHandle GetDecryptor() const;
 
   // ---- The diagnosis report: true when nothing was found
   virtual bool Diagnose(FBL_String& report, bool verbose);
@@ -326,10 +326,8 @@ class FBL_BaseField : public FBL_IndexedField {
 
   void StoreNullBit(RecID record);  // the current null flag, when there is a nulls file
 
-  // For ReplaceCiphers: the index is enciphered anew, or builds itself anew.
-  void ReplaceIndexCiphers(const FBL_CipherHandle& oldDecryptor,
-                           const FBL_CipherHandle& newEncryptor,
-                           const FBL_CipherHandle& newDecryptor);
+  // The one with the values themselves; null when there is none.
+  virtual FBL_EmbededFile* GetEncipheredFile() const { return mProperties->valueFile.get(); }
 
   // Whether changed properties can be written to the system items now.
   bool MayStoreItems() const;
