@@ -311,4 +311,4 @@ void FBL_BaseField::FreeOldValue() {
   mOldValue.clear();
 }
 
-thread_local bool FBL_StoredValues::sIsWanted = false;
+thread_local u32 FBL_StoredValues::sScopes = 0;

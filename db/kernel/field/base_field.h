@@ -396,16 +396,16 @@ class FBL_BaseField : public FBL_IndexedField {
 // record, as keys of an index need them.
 class FBL_StoredValues {
  public:
-  explicit FBL_StoredValues(bool isWanted = true) : mPrevious(sIsWanted) { sIsWanted |= isWanted; }
+  explicit FBL_StoredValues(bool areWanted = true) : mAreWanted(areWanted) { sScopes += areWanted; }
   FBL_StoredValues(const FBL_StoredValues&) = delete;
   FBL_StoredValues& operator=(const FBL_StoredValues&) = delete;
-  ~FBL_StoredValues() { sIsWanted = mPrevious; }
+  ~FBL_StoredValues() { sScopes -= mAreWanted; }
 
-  static bool AreWanted() { return sIsWanted; }
+  static bool AreWanted() { return sScopes != 0; }
 
  private:
-  static thread_local bool sIsWanted;
-  const bool mPrevious;
+  static thread_local u32 sScopes;  // that want them
+  const bool mAreWanted;
 };
 
 inline bool FBL_BaseField::ShowsValueOf(RecID record) const {

@@ -17,6 +17,7 @@ FBL_EmbededFile* GetValueArray(const FBL_FieldProperties& properties) {
 
 FBL_ValueScan::FBL_ValueScan(FBL_BaseField& field)
     : mField(field),
+      mFormulaInput(field.HasMethod()),
       mValueSize(field.GetValueSize()),
       mIsText(field.GetTypeCode() == kTypeString || field.GetTypeCode() == kTypeVarChar),
       mValue(mValueSize + 1) {
@@ -34,7 +35,6 @@ const u8* FBL_ValueScan::Read(RecID record) {
   u8* const value = mValue.data();
   mLength = mValueSize;
   if (mField.HasMethod()) {
-    const FBL_StoredValues formulaInput;
     mIsNull = !mField.CalculateMethod(record, value) && (mField.GetFlags() & kNullable) != 0;
   } else {
     mIsNull = mNulls && mNulls->Include(record);

@@ -27,6 +27,7 @@ class FBL_ValueScan {
   FBL_EmbededFile* mFile = nullptr;  // the array of values that it reads in pieces, if there is one
   std::unique_ptr<FBL_PrefetchScope> mPrefetch;
   std::unique_ptr<FBL_BitSet> mNulls;
+  const FBL_StoredValues mFormulaInput;  // also for who computes more from the same records
   u32 mValueSize;
   bool mIsText;
   std::vector<u8> mPiece;
