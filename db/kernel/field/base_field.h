@@ -5,7 +5,6 @@
 #include <cstring>
 #include <memory>
 #include <memory_resource>
-#include <optional>
 #include <vector>
 
 #include "base/string.h"
