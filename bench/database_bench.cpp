@@ -5,7 +5,6 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
-#include <filesystem>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -17,7 +16,7 @@
 #include "field/numeric_field.h"
 #include "field/var_char_field.h"
 #include "measuring.h"
-#include "platform/os_file.h"
+#include "platform/temporary_folder.h"
 #include "storage/cache.h"
 #include "table/indexed_table.h"
 
@@ -31,14 +30,8 @@ constexpr u32 kRangeSize = 1'000;
 // A database without a schema, in a folder that goes with it.
 class Database : public FBL_DataBase {
  public:
-  Database() : mFolder(platform::GetTemporaryFolder() + "databaseXXXXXX") {
-    if (!mkdtemp(mFolder.data())) throw std::runtime_error("no temporary folder");
-    Create((mFolder + "/bench.ydb").c_str(), 32768, 4, 2);
-  }
-  ~Database() override {
-    Close();
-    std::filesystem::remove_all(mFolder);
-  }
+  Database() { Create((mFolder.Path() + "/bench.ydb").c_str(), 32768, 4, 2); }
+  ~Database() override { Close(); }
 
  protected:
   void LoadItems() override {}
@@ -46,7 +39,7 @@ class Database : public FBL_DataBase {
   void OpenSystemTables(bool) override {}
 
  private:
-  std::string mFolder;
+  const platform::TemporaryFolder mFolder;
 };
 
 class People {

@@ -6,7 +6,6 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
-#include <filesystem>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -14,7 +13,7 @@
 
 #include "measuring.h"
 #include "object/object_database.h"
-#include "platform/os_file.h"
+#include "platform/temporary_folder.h"
 #include "query/join_set_builder.h"
 #include "storage/cache.h"
 
@@ -24,17 +23,12 @@ constexpr u32 kCacheSize = 64 << 20;
 
 class Shop {
  public:
-  explicit Shop(u32 count)
-      : mCount(count), mFolder(platform::GetTemporaryFolder() + "queryXXXXXX") {
-    if (!mkdtemp(mFolder.data())) throw std::runtime_error("no temporary folder");
-    mDatabase.Create((mFolder + "/bench.ydb").c_str(), 32768, 4, 2);
+  explicit Shop(u32 count) : mCount(count) {
+    mDatabase.Create((mFolder.Path() + "/bench.ydb").c_str(), 32768, 4, 2);
     mOrders = MakeTable("Orders", count);
     mCustomers = MakeTable("Customers", count / 10);
   }
-  ~Shop() {
-    mDatabase.Close();
-    std::filesystem::remove_all(mFolder);
-  }
+  ~Shop() { mDatabase.Close(); }
 
   void Run() {
     std::printf("%u records\n", mCount);
@@ -111,7 +105,7 @@ class Shop {
   }
 
   u32 mCount;
-  std::string mFolder;
+  const platform::TemporaryFolder mFolder;
   OBL_DataBase mDatabase;
   OBL_BaseObject* mOrders;
   OBL_BaseObject* mCustomers;

@@ -15,7 +15,11 @@ ExecutableMemory::~ExecutableMemory() {
 }
 
 bool ExecutableMemory::Seal() {
-  return mData && mprotect(mData, mSize, PROT_READ | PROT_EXEC) == 0;
+  if (!mData || mprotect(mData, mSize, PROT_READ | PROT_EXEC) != 0) return false;
+  // Some processors, though not x86, would go on to run what they had read there before.
+  char* const start = reinterpret_cast<char*>(mData);
+  __builtin___clear_cache(start, start + mSize);
+  return true;
 }
 
 }  // namespace platform

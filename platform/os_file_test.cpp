@@ -12,6 +12,8 @@
 #include <string>
 #include <string_view>
 
+#include "platform/temporary_folder.h"
+
 namespace platform {
 namespace {
 
@@ -67,14 +69,6 @@ class OtherProcess {
 
 class OsFileTest : public testing::Test {
  protected:
-  OsFileTest() {
-    std::string name = GetTemporaryFolder() + "os_file_testXXXXXX";
-    if (mkdtemp(name.data()) == nullptr) abort();
-    folder = name + "/";
-    path = folder + "data";
-  }
-  ~OsFileTest() override { std::filesystem::remove_all(folder); }
-
   void Fill(std::string_view text) {
     OsFile file = OsFile::Create(path);
     file.WriteAt(0, text.data(), text.size());
@@ -82,8 +76,9 @@ class OsFileTest : public testing::Test {
 
   std::string Content() { return ReadAll(OsFile::Open(path, OsFile::Access::kReadOnly)); }
 
-  std::string folder;
-  std::string path;
+  const TemporaryFolder ownFolder;
+  const std::string folder = ownFolder.Path() + "/";
+  const std::string path = folder + "data";
 };
 
 TEST_F(OsFileTest, ReadsAndWritesAtOffsetsPastFourGigabytes) {

@@ -5,11 +5,12 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <string>
 #include <vector>
+
+#include "platform/temporary_folder.h"
 
 namespace {
 
@@ -20,12 +21,6 @@ std::string ReadFile(const std::string& path) {
 
 class ConsoleTest : public testing::Test {
  protected:
-  ConsoleTest() {
-    std::string name = testing::TempDir() + "consoleXXXXXX";
-    mFolder = mkdtemp(name.data());
-  }
-  ~ConsoleTest() override { std::filesystem::remove_all(mFolder); }
-
   // What it prints, with the exit status behind it if that isn't 0.
   std::string Kesk(const std::vector<std::string>& arguments, const std::string& input = "") {
     const pid_t child = Start(arguments, input);
@@ -65,7 +60,8 @@ class ConsoleTest : public testing::Test {
     return output;
   }
 
-  std::string mFolder;
+  const platform::TemporaryFolder mOwnFolder;
+  const std::string mFolder = mOwnFolder.Path();
 };
 
 TEST_F(ConsoleTest, AnswersStatements) {
@@ -74,6 +70,7 @@ TEST_F(ConsoleTest, AnswersStatements) {
             path + ".ydb is a new database.\nDone.\n");
   EXPECT_EQ(Kesk({path},
                  "-- Comments aren't run;\n"
+                 "# Nor are those of a dump;\n"
                  "insert into Book values ('Herr; Arnes',\n1903);insert into Book\n"
                  "values ('Gösta Berlings saga', NULL)"),
             "");

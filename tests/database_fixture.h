@@ -3,12 +3,11 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <filesystem>
 #include <string>
 #include <vector>
 
 #include "host/host_fixture.h"
+#include "platform/temporary_folder.h"
 
 using Rows = std::vector<std::string>;
 
@@ -19,14 +18,10 @@ class DatabaseTest : public HostTest {
   DatabaseTest() {
     host.Load("Y4KS");
     host.Call("YolvaneInit", 4 << 20);
-    std::string made = std::filesystem::temp_directory_path() / "databaseXXXXXX";
-    if (mkdtemp(made.data()) == nullptr) std::abort();
-    folder = made;
   }
 
   void TearDown() override {
     host.Call("YolvaneShutDown");
-    std::filesystem::remove_all(folder);
     HostTest::TearDown();
   }
 
@@ -62,5 +57,6 @@ class DatabaseTest : public HostTest {
     return Read(database.Call("SqlSelect", sql).AsObject());
   }
 
-  std::string folder;
+  const platform::TemporaryFolder ownFolder;
+  const std::string folder = ownFolder.Path();
 };

@@ -1,89 +1,19 @@
-// Runs the programs in tests/language. Each is an ordinary source text with expectations in
-// comments:
-//
-//   Print Str(6 * 7)    // expect: 42
-//   Print missing       // error 11
-//
-// What is printed must be what is expected, in the order of the lines; where one line makes several
-// outputs, " | " stands between them. What a function prints is expected beside its call.
-//
-// A line with an error isn't part of the program. It is put in alone to see that the program then
-// fails to compile with that error, there. Lines below that end in "// with it" come and go with
-// it.
+// Runs the programs in tests/language; see language_program.h.
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 #include <string>
 #include <vector>
 
 #include "engine/script_engine.h"
+#include "language_program.h"
 #include "runtime/objects.h"
 #include "script_base/check.h"
 #include "script_base/small_blocks.h"
 
 namespace {
-
-struct ErrorLine {
-  std::size_t line;
-  int number;
-  std::size_t lastLine = line;  // of those that come with it
-};
-
-struct LanguageProgram {
-  std::vector<std::string> lines;
-  std::vector<std::string> expected;
-  std::vector<ErrorLine> errors;
-  int leftObjects = 0;  // "// left: 2" where objects hold each other at the end
-
-  // Without the lines that have errors, but for one.
-  std::string Source(const ErrorLine* withError = nullptr) const {
-    std::string source;
-    for (std::size_t i = 0; i < lines.size(); i++) {
-      const bool isLeftOut = std::any_of(errors.begin(), errors.end(), [&](const auto& e) {
-        return e.line <= i && i <= e.lastLine && !(withError && withError->line == e.line);
-      });
-      if (!isLeftOut) source += lines[i];
-      source += '\n';
-    }
-    return source;
-  }
-};
-
-// The text behind the mark, or nothing if the line doesn't have it.
-std::string TextBehind(const std::string& line, const std::string& mark) {
-  const std::size_t place = line.find(mark);
-  return place == line.npos ? "" : line.substr(place + mark.size());
-}
-
-LanguageProgram ReadProgram(const std::filesystem::path& path) {
-  LanguageProgram program;
-  std::ifstream file(path);
-  for (std::string line; std::getline(file, line);) {
-    if (std::string rest = TextBehind(line, "// expect: "); !rest.empty()) {
-      const std::string separator = " | ";
-      for (std::size_t end; (end = rest.find(separator)) != rest.npos;) {
-        program.expected.push_back(rest.substr(0, end));
-        rest.erase(0, end + separator.size());
-      }
-      program.expected.push_back(rest);
-    } else if (line.ends_with("// expect:")) {
-      program.expected.push_back("");
-    }
-    if (const std::string count = TextBehind(line, "// left: "); !count.empty()) {
-      program.leftObjects += std::stoi(count);
-    }
-    if (const std::string number = TextBehind(line, "// error "); !number.empty()) {
-      program.errors.push_back({program.lines.size(), std::stoi(number)});
-    } else if (line.ends_with("// with it") && !program.errors.empty()) {
-      program.errors.back().lastLine = program.lines.size();
-    }
-    program.lines.push_back(line);
-  }
-  return program;
-}
 
 class RecordingEngine : public ScriptEngine {
  public:

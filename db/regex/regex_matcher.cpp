@@ -42,196 +42,163 @@ void Matcher::Trim() {
 
 int Matcher::MatchAt(int start) {
   const Step* const steps = mProgram.steps.data();
-  const std::uint8_t* const text = mText;
-  const int size = mSize;
-  const Step* step = steps + mProgram.start;
+  int next = mProgram.start;
   int at = start;
   mTop = 0;
   mWords = 0;
   mPointWords = kPointWords;
-  for (;;) {
-    // Each case goes on at another step, or breaks when its step doesn't match.
-    switch (step->kind) {
-      case StepKind::kMatch:
-        return at - start;
-      case StepKind::kNothing:
-        step = steps + step->next;
-        continue;
-
-      case StepKind::kByte:
-        if (at == size || text[at] != step->number) break;
-        ++at;
-        step = steps + step->next;
-        continue;
-      case StepKind::kLiteral:
-        if (size - at < step->max ||
-            std::memcmp(text + at, &mProgram.literals[step->number], step->max) != 0) {
-          break;
-        }
-        at += step->max;
-        step = steps + step->next;
-        continue;
-      case StepKind::kFoldedLiteral: {
-        if (size - at < step->max) break;
-        const std::uint8_t* literal = &mProgram.literals[step->number];
-        int same = 0;
-        while (same < step->max && (*mFold)[text[at + same]] == literal[same]) ++same;
-        if (same < step->max) break;
-        at += same;
-        step = steps + step->next;
-        continue;
-      }
-      case StepKind::kSet:
-        if (at == size || !(*step->set)[text[at]]) break;
-        ++at;
-        step = steps + step->next;
-        continue;
-
-      case StepKind::kRun: {
-        const ByteSet& set = *step->set;
-        const int limit = step->max < size - at ? at + step->max : size;
-        int last = at;
-        while (last < limit && set[text[last]]) ++last;
-        mEffortLeft -= (last - at) / kBytesPerEffort;
-        const int least = at + step->min;
-        if (last < least) break;
-        at = last;
-        if (step->exclusive) {
-          if (!CanFollow(*step, at)) break;
-        } else {
-          if (last > least) {
-            Push(Point::kRun, static_cast<int>(step - steps), last - 1, least);
-            mWords += static_cast<long long>(last - least - 1) * mPointWords;
-          }
-          if (step->follow && !CanFollow(*step, at)) break;
-        }
-        step = steps + step->next;
-        continue;
-      }
-      case StepKind::kLazyRun: {
-        const int limit = step->max < size - at ? at + step->max : size;
-        if (size - at < step->min) break;
-        const int least = at + step->min;
-        while (at < least && (*step->set)[text[at]]) ++at;
-        if (at < least) break;
-        Push(Point::kLazyRun, static_cast<int>(step - steps), at, limit);
-        if (step->follow && !CanFollow(*step, at)) break;
-        step = steps + step->next;
-        continue;
-      }
-
-      case StepKind::kSplit:
-        Push(Point::kAlternative, step->other, at, 0);
-        step = steps + step->next;
-        continue;
-      case StepKind::kIterationStart:
-        Push(Point::kIteration, step->number, at, step->min);
-        step = steps + step->next;
-        continue;
-      case StepKind::kIterationEnd:
-        if (const Point* iteration = EmptyIteration(step->number, at)) {
-          if (!iteration->value) break;
-          step = steps + step->next;
-        } else {
-          step = steps + step->other;
-        }
-        continue;
-
-      case StepKind::kCountReset:
-        Push(Point::kRestoreCount, step->number, 0, mCounts[step->number]);
-        mCounts[step->number] = 0;
-        step = steps + step->next;
-        continue;
-      case StepKind::kCounted:
-      case StepKind::kLazyCounted: {
-        int first = step->next;
-        if (mCounts[step->number] == step->max) {
-          first = step->other;
-        } else if (mCounts[step->number] >= step->min) {
-          int second = step->other;
-          if (step->kind == StepKind::kLazyCounted) std::swap(first, second);
-          Push(Point::kAlternative, second, at, 0);
-        }
-        step = steps + first;
-        continue;
-      }
-      case StepKind::kCountUp: {
-        const int count = mCounts[step->number]++;
-        Push(Point::kRestoreCount, step->number, 0, count);
-        if (step->guarded) Push(Point::kIteration, step->number, at, count < step->min);
-        step = steps + step->next;
-        continue;
-      }
-
-      case StepKind::kGroupStart:
-        StartGroup(step->number, at);
-        step = steps + step->next;
-        continue;
-      case StepKind::kGroupEnd:
-        if (mKeepsGroups) EndGroup(step->number, at);
-        step = steps + step->next;
-        continue;
-      case StepKind::kSameAsGroup:
-      case StepKind::kSameAsGroupFolded: {
-        const int length =
-            SameAsGroup(step->number, at, step->kind == StepKind::kSameAsGroupFolded);
-        if (length < 0) break;
-        at += length;
-        step = steps + step->next;
-        continue;
-      }
-
-      case StepKind::kLookAhead:
-        Push(Point::kLookAhead, 0, at, 0);
-        if (mWords > kMaxWordsAtLookAhead) return kGaveUp;
-        step = steps + step->next;
-        continue;
-      case StepKind::kLookAheadEnd:
-        at = EndLookAhead();
-        step = steps + step->next;
-        continue;
-      case StepKind::kLookAheadFail:
-        DropLookAhead();
-        break;
-
-      case StepKind::kLineStart:
-        if (!IsLineStart(at)) break;
-        step = steps + step->next;
-        continue;
-      case StepKind::kLineEnd:
-        if (!IsLineEnd(at)) break;
-        step = steps + step->next;
-        continue;
-      case StepKind::kTextStart:
-        if (at != 0) break;
-        step = steps + step->next;
-        continue;
-      case StepKind::kTextEnd:
-        if (at != size) break;
-        step = steps + step->next;
-        continue;
-      case StepKind::kTextEndOrNewline:
-        if (at < size - 1 || !IsLineEnd(at)) break;
-        step = steps + step->next;
-        continue;
-      case StepKind::kWordStart:
-        if (IsWordBefore(at) || !IsWordAt(at)) break;
-        step = steps + step->next;
-        continue;
-      case StepKind::kWordEnd:
-        if (!IsWordBefore(at) || IsWordAt(at)) break;
-        step = steps + step->next;
-        continue;
-      case StepKind::kWordBoundary:
-      case StepKind::kNotWordBoundary:
-        if ((IsWordBefore(at) != IsWordAt(at)) != (step->kind == StepKind::kWordBoundary)) break;
-        step = steps + step->next;
-        continue;
-    }
-    const int next = GoBack(at);
-    if (next < 0) return next;
-    step = steps + next;
+  while (next >= 0) {
+    next = Follow(steps[next], at);
+    if (next == kNoMatch) next = GoBack(at);
   }
+  return next == kMatched ? at - start : next;
+}
+
+// Answers the step to go on at, kNoMatch when this one doesn't match, kMatched at the end of the
+// program, or kGaveUp.
+inline int Matcher::Follow(const Step& step, int& at) {
+  const auto goOnIf = [&](bool matches) { return matches ? step.next : kNoMatch; };
+  switch (step.kind) {
+    case StepKind::kMatch:
+      return kMatched;
+    case StepKind::kNothing:
+      return step.next;
+    case StepKind::kByte:
+      if (at == mSize || mText[at] != step.number) return kNoMatch;
+      ++at;
+      return step.next;
+    case StepKind::kLiteral:
+      return goOnIf(TakeLiteral(step, at));
+    case StepKind::kFoldedLiteral:
+      return goOnIf(TakeFoldedLiteral(step, at));
+    case StepKind::kSet:
+      if (at == mSize || !(*step.set)[mText[at]]) return kNoMatch;
+      ++at;
+      return step.next;
+    case StepKind::kRun:
+      return goOnIf(TakeRun(step, at));
+    case StepKind::kLazyRun:
+      return goOnIf(TakeLazyRun(step, at));
+    case StepKind::kSplit:
+      Push(Point::kAlternative, step.other, at, 0);
+      return step.next;
+    case StepKind::kIterationStart:
+      Push(Point::kIteration, step.number, at, step.min);
+      return step.next;
+    case StepKind::kIterationEnd:
+      return EndIteration(step, at);
+    case StepKind::kCountReset:
+      Push(Point::kRestoreCount, step.number, 0, mCounts[step.number]);
+      mCounts[step.number] = 0;
+      return step.next;
+    case StepKind::kCounted:
+    case StepKind::kLazyCounted:
+      return ChooseIteration(step, at);
+    case StepKind::kCountUp:
+      CountUp(step, at);
+      return step.next;
+    case StepKind::kGroupStart:
+      StartGroup(step.number, at);
+      return step.next;
+    case StepKind::kGroupEnd:
+      if (mKeepsGroups) EndGroup(step.number, at);
+      return step.next;
+    case StepKind::kSameAsGroup:
+    case StepKind::kSameAsGroupFolded:
+      return goOnIf(TakeSameAsGroup(step, at));
+    case StepKind::kLookAhead:
+      Push(Point::kLookAhead, 0, at, 0);
+      return mWords > kMaxWordsAtLookAhead ? kGaveUp : step.next;
+    case StepKind::kLookAheadEnd:
+      at = EndLookAhead();
+      return step.next;
+    case StepKind::kLookAheadFail:
+      DropLookAhead();
+      return kNoMatch;
+    case StepKind::kLineStart:
+      return goOnIf(IsLineStart(at));
+    case StepKind::kLineEnd:
+      return goOnIf(IsLineEnd(at));
+    case StepKind::kTextStart:
+      return goOnIf(at == 0);
+    case StepKind::kTextEnd:
+      return goOnIf(at == mSize);
+    case StepKind::kTextEndOrNewline:
+      return goOnIf(at >= mSize - 1 && IsLineEnd(at));
+    case StepKind::kWordStart:
+      return goOnIf(!IsWordBefore(at) && IsWordAt(at));
+    case StepKind::kWordEnd:
+      return goOnIf(IsWordBefore(at) && !IsWordAt(at));
+    case StepKind::kWordBoundary:
+      return goOnIf(IsWordBefore(at) != IsWordAt(at));
+    case StepKind::kNotWordBoundary:
+      return goOnIf(IsWordBefore(at) == IsWordAt(at));
+  }
+  return kNoMatch;
+}
+
+inline bool Matcher::TakeLiteral(const Step& step, int& at) {
+  if (mSize - at < step.max) return false;
+  if (std::memcmp(mText + at, &mProgram.literals[step.number], step.max) != 0) return false;
+  at += step.max;
+  return true;
+}
+
+inline bool Matcher::TakeFoldedLiteral(const Step& step, int& at) {
+  if (mSize - at < step.max) return false;
+  const std::uint8_t* const literal = &mProgram.literals[step.number];
+  for (int i = 0; i < step.max; ++i) {
+    if ((*mFold)[mText[at + i]] != literal[i]) return false;
+  }
+  at += step.max;
+  return true;
+}
+
+inline bool Matcher::TakeRun(const Step& step, int& at) {
+  const ByteSet& set = *step.set;
+  const int limit = step.max < mSize - at ? at + step.max : mSize;
+  const int least = at + step.min;
+  int last = at;
+  while (last < limit && set[mText[last]]) ++last;
+  mEffortLeft -= (last - at) / kBytesPerEffort;
+  if (last < least) return false;
+  at = last;
+  if (!step.exclusive && last > least) {
+    Push(Point::kRun, IndexOf(step), last - 1, least);
+    mWords += static_cast<long long>(last - least - 1) * mPointWords;
+  }
+  return !step.follow || CanFollow(step, at);
+}
+
+inline bool Matcher::TakeLazyRun(const Step& step, int& at) {
+  if (mSize - at < step.min) return false;
+  const int limit = step.max < mSize - at ? at + step.max : mSize;
+  const int least = at + step.min;
+  while (at < least && (*step.set)[mText[at]]) ++at;
+  if (at < least) return false;
+  Push(Point::kLazyRun, IndexOf(step), at, limit);
+  return !step.follow || CanFollow(step, at);
+}
+
+inline int Matcher::EndIteration(const Step& step, int at) {
+  const Point* const empty = EmptyIteration(step.number, at);
+  if (!empty) return step.other;
+  return empty->value ? step.next : kNoMatch;
+}
+
+inline int Matcher::ChooseIteration(const Step& step, int at) {
+  const int count = mCounts[step.number];
+  if (count == step.max) return step.other;
+  if (count < step.min) return step.next;
+  const bool isLazy = step.kind == StepKind::kLazyCounted;
+  Push(Point::kAlternative, isLazy ? step.next : step.other, at, 0);
+  return isLazy ? step.other : step.next;
+}
+
+inline void Matcher::CountUp(const Step& step, int at) {
+  const int count = mCounts[step.number]++;
+  Push(Point::kRestoreCount, step.number, 0, count);
+  if (step.guarded) Push(Point::kIteration, step.number, at, count < step.min);
 }
 
 inline void Matcher::Push(Point::Kind kind, int index, int position, int value) {
@@ -373,19 +340,20 @@ void Matcher::DropLookAhead() {
   } while (kind != Point::kLookAhead);
 }
 
-// The length of the group's text when it stands at `position` again, or -1. A group without a text
-// is taken as empty.
-int Matcher::SameAsGroup(int group, int position, bool folded) {
-  const Span span = mGroups[group];
-  if (span.end < 0) return 0;
+// Takes the group's text when it stands here again. A group without a text is taken as empty.
+bool Matcher::TakeSameAsGroup(const Step& step, int& at) {
+  const Span span = mGroups[step.number];
+  if (span.end < 0) return true;
   const int length = span.end - span.start;
-  if (mSize - position < length) return -1;
+  if (mSize - at < length) return false;
   mEffortLeft -= length / kBytesPerEffort;
-  const std::uint8_t* first = mText + span.start;
+  const std::uint8_t* const first = mText + span.start;
   const auto same = [&](std::uint8_t a, std::uint8_t b) {
-    return folded ? (*mFold)[a] == (*mFold)[b] : a == b;
+    return step.kind == StepKind::kSameAsGroupFolded ? (*mFold)[a] == (*mFold)[b] : a == b;
   };
-  return std::equal(first, first + length, mText + position, same) ? length : -1;
+  if (!std::equal(first, first + length, mText + at, same)) return false;
+  at += length;
+  return true;
 }
 
 }  // namespace regex

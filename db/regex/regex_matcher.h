@@ -60,6 +60,20 @@ class Matcher {
     return static_cast<long long>(points) * point.words;
   }
 
+  static constexpr int kMatched = -3;  // beside the failures
+
+  // Each moves the position on over what its step takes.
+  int Follow(const Step& step, int& at);
+  bool TakeLiteral(const Step& step, int& at);
+  bool TakeFoldedLiteral(const Step& step, int& at);
+  bool TakeRun(const Step& step, int& at);
+  bool TakeLazyRun(const Step& step, int& at);
+  bool TakeSameAsGroup(const Step& step, int& at);
+  int EndIteration(const Step& step, int at);
+  int ChooseIteration(const Step& step, int at);
+  void CountUp(const Step& step, int at);
+
+  int IndexOf(const Step& step) const { return static_cast<int>(&step - mProgram.steps.data()); }
   void Push(Point::Kind kind, int index, int position, int value);
   void Grow();
   int GoBack(int& position);
@@ -71,7 +85,6 @@ class Matcher {
   const Point* EmptyIteration(int loop, int position) const;
   int EndLookAhead();
   void DropLookAhead();
-  int SameAsGroup(int group, int position, bool folded);
 
   bool CanFollow(const Step& run, int position) const {
     return position < mSize ? run.follow->bytes[mText[position]] != 0 : run.follow->atEnd;

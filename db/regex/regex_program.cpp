@@ -1,6 +1,7 @@
 #include "regex/regex_program.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace regex {
 namespace {
@@ -10,6 +11,21 @@ constexpr int kNone = -1;
 // How many steps are looked at to find what can follow one: long rows of optional parts would take
 // quadratic time otherwise.
 constexpr int kMaxLookedAt = 200;
+
+// The instructions that become a step with nothing but its kind.
+constexpr std::pair<Opcode, StepKind> kPlainSteps[] = {
+    {stop_nowidth, StepKind::kLookAheadEnd},
+    {pop_and_fail, StepKind::kLookAheadFail},
+    {begline, StepKind::kLineStart},
+    {endline, StepKind::kLineEnd},
+    {begbuf, StepKind::kTextStart},
+    {endbuf, StepKind::kTextEnd},
+    {endbuf2, StepKind::kTextEndOrNewline},
+    {wordbeg, StepKind::kWordStart},
+    {wordend, StepKind::kWordEnd},
+    {wordbound, StepKind::kWordBoundary},
+    {notwordbound, StepKind::kNotWordBoundary},
+};
 
 // Until ResolveTargets, steps lead to addresses in the code, or directly to a step.
 constexpr int DirectlyTo(std::size_t step) {
@@ -241,42 +257,11 @@ void Decoder::DecodeInstruction(int address, int next) {
       // The target is the operand of the stop_nowidth.
       Add(StepKind::kLookAhead, next, TargetOf(mCode, address) - 1);
       return;
-    case stop_nowidth:
-      Add(StepKind::kLookAheadEnd, next);
-      return;
-    case pop_and_fail:
-      Add(StepKind::kLookAheadFail, next);
-      return;
-
-    case begline:
-      Add(StepKind::kLineStart, next);
-      return;
-    case endline:
-      Add(StepKind::kLineEnd, next);
-      return;
-    case begbuf:
-      Add(StepKind::kTextStart, next);
-      return;
-    case endbuf:
-      Add(StepKind::kTextEnd, next);
-      return;
-    case endbuf2:
-      Add(StepKind::kTextEndOrNewline, next);
-      return;
-    case wordbeg:
-      Add(StepKind::kWordStart, next);
-      return;
-    case wordend:
-      Add(StepKind::kWordEnd, next);
-      return;
-    case wordbound:
-      Add(StepKind::kWordBoundary, next);
-      return;
-    case notwordbound:
-      Add(StepKind::kNotWordBoundary, next);
-      return;
     default:
-      return;  // nothing to do at run time
+      // What isn't among them has nothing to do at run time.
+      for (const auto& [opcode, kind] : kPlainSteps) {
+        if (opcode == mCode[address]) Add(kind, next);
+      }
   }
 }
 

@@ -1,11 +1,18 @@
 #include "host/console/statement_reader.h"
 
+#include <algorithm>
+#include <string_view>
 #include <utility>
 
 namespace console {
 namespace {
 
 constexpr const char* kBlanks = " \t\r\n";
+
+bool IsComment(std::string_view line) {
+  line.remove_prefix(std::min(line.find_first_not_of(kBlanks), line.size()));
+  return line.starts_with("--") || line.starts_with('#');
+}
 
 }  // namespace
 
@@ -38,8 +45,7 @@ std::optional<std::string> StatementReader::Next() {
 bool StatementReader::TakeLine() {
   while (std::optional<std::string> line = mReadLine(!mStatement.empty())) {
     ++mLinesRead;
-    const size_t start = line->find_first_not_of(kBlanks);
-    if (mClosing == 0 && start != std::string::npos && line->compare(start, 2, "--") == 0) continue;
+    if (mClosing == 0 && IsComment(*line)) continue;
     mLine = std::move(*line) + '\n';
     mPosition = 0;
     return true;

@@ -92,3 +92,5 @@ struct CodeUnit {
 };
 
 inline constexpr const char* kMainFunctionName = "% main";
+// The way from C++ into the program; see runtime/program_gate.h.
+inline constexpr const char* kGateName = "%__Gate";

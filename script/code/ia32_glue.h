@@ -11,6 +11,5 @@
 
 inline constexpr const char* kEnterLibraryName = "%__EnterLibrary";
 inline constexpr const char* kEnterHostName = "%__EnterHost";
-inline constexpr const char* kGateName = "%__Gate";
 
 void AddIA32Glue(CodeUnit& unit);

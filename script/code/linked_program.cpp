@@ -8,16 +8,15 @@
 
 void LinkedProgram::Run(RuntimeServices& services, TimeSlices* slices) {
   if (slices) slices->Begin();
-  const std::uint8_t* const code = mImage.code->Data();
   std::uint32_t* const data = mImage.data.get();
   const std::unique_ptr<std::uint32_t[]> outerData(new (std::nothrow)
-                                                       std::uint32_t[mImage.dataSize / 4]);
+                                                       std::uint32_t[mImage.variablesSize / 4]);
   if (!outerData) return services.ReportRuntimeError(kRuntimeErrorException, 0);
-  std::memcpy(outerData.get(), data, mImage.dataSize);
-  std::memset(data, 0, mImage.dataSize);
+  std::memcpy(outerData.get(), data, mImage.variablesSize);
+  std::memset(data, 0, mImage.variablesSize);
   {
-    const RunScope run(services, code + mImage.gate, slices);
-    EnterProgram(code, nullptr);
+    const RunScope run(services, mImage.gate, slices);
+    EnterProgram(mImage.main, nullptr);
   }
-  std::memcpy(data, outerData.get(), mImage.dataSize);
+  std::memcpy(data, outerData.get(), mImage.variablesSize);
 }

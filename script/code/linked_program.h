@@ -9,11 +9,13 @@
 class LinkedProgram {
  public:
   struct Image {
-    std::unique_ptr<platform::ExecutableMemory> code;  // the main program comes first
-    std::unique_ptr<std::uint32_t[]> data;             // the global variables
-    std::uint32_t dataSize = 0;                        // in bytes
+    std::unique_ptr<platform::ExecutableMemory> code;
+    // The global variables, and behind them words that stay the same.
+    std::unique_ptr<std::uint32_t[]> data;
+    std::uint32_t variablesSize = 0;  // in bytes
     std::unique_ptr<std::uint8_t[]> constants;
-    std::uint32_t gate = 0;  // its offset in the code
+    const void* main = nullptr;  // as the gate takes functions
+    const void* gate = nullptr;
   };
   explicit LinkedProgram(Image image) : mImage(std::move(image)) {}
 

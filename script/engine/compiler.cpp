@@ -1,11 +1,13 @@
 #include "engine/compiler.h"
 
 #include "code/ia32_code_generator.h"
+#include "code/powerpc_code_generator.h"
 #include "source/lexer.h"
 #include "source/miner.h"
 #include "source/parser.h"
 
-std::unique_ptr<CodeUnit> Compile(const char* text, const SmartRef<ModuleInfo>& module,
+std::unique_ptr<CodeUnit> Compile(const char* text, Target target,
+                                  const SmartRef<ModuleInfo>& module,
                                   SimpleVector<CompileError>& errors) {
   SrcContext context;
   BeginParse(context);
@@ -15,5 +17,11 @@ std::unique_ptr<CodeUnit> Compile(const char* text, const SmartRef<ModuleInfo>& 
   const bool isParsed = yyparse() == 0;
   errors = context.errors;
   if (!isParsed || !errors.IsEmpty()) return nullptr;
-  return IA32CodeGenerator().Generate(context.programCode, context.scopes);
+  switch (target) {
+    case Target::kPowerPC:
+      return PPCCodeGenerator().Generate(context.programCode, context.scopes);
+    case Target::kIA32:
+      return IA32CodeGenerator().Generate(context.programCode, context.scopes);
+  }
+  return nullptr;
 }

@@ -99,7 +99,7 @@ SimpleVector<CompileError> ScriptEngine::CompileSource() {
   const SmartRef<ModuleInfo> module = BuildIntrinsics();
   mContextMembers.Declare(mContext, *module);
   SimpleVector<CompileError> errors;
-  const std::unique_ptr<CodeUnit> unit = Compile(mSource.c_str(), module, errors);
+  const std::unique_ptr<CodeUnit> unit = Compile(mSource.c_str(), Target::kIA32, module, errors);
   if (!unit) return errors;
   std::unique_ptr<LinkedProgram> linked = Link(*unit, LibrarySymbols());
   if (!linked) return {{kErrorUnknownName, 0}};

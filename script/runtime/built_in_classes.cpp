@@ -1,6 +1,7 @@
 #include "runtime/built_ins.h"
 #include "runtime/exceptions.h"
 #include "runtime/objects.h"
+#include "runtime/routine_entry.h"
 #include "runtime/variants.h"
 
 namespace {
@@ -28,8 +29,9 @@ RuntimeClass* GetBuiltInClass(BuiltInClass builtInClass) {
   }
   table->name = ScriptString(info.name).Share();
   table->instanceSize = kObjectHeadSize + info.dataSize;
-  table->init = InitObject;
-  table->exit = builtInClass == BuiltInClass::kVariant ? VariantExit : ExitObject;
+  table->init = EntryOf<InitObject>();
+  table->exit =
+      builtInClass == BuiltInClass::kVariant ? EntryOf<VariantExit>() : EntryOf<ExitObject>();
   CurrentRun.builtInClasses[index] = table;
   return table;
 }

@@ -42,9 +42,9 @@ const void* ExactMathOf() {
 }
 
 // Of a routine that takes any number of indexes.
-template <class Routine>
-const void* Address(Routine* routine) {
-  return reinterpret_cast<const void*>(routine);
+template <auto routine>
+const void* VariadicRoutineOf() {
+  return reinterpret_cast<const void*>(EntryOf<routine>());
 }
 
 template <BuiltInClass builtInClass>
@@ -168,11 +168,11 @@ const BuiltInFunction kFunctions[] = {
     {nullptr, "", "stringToVariant", RoutineOf<stringToVariant>()},
     {nullptr, "", "booleanToVariant", RoutineOf<booleanToVariant>()},
     {nullptr, "", "KeskYieldToKS", RoutineOf<YieldToHost>()},
-    {nullptr, "", "RuntimeCreateArray", Address(RuntimeCreateArray)},
+    {nullptr, "", "RuntimeCreateArray", VariadicRoutineOf<RuntimeCreateArray>()},
     {nullptr, "", "RuntimeDisposeArray", RoutineOf<RuntimeDisposeArray>()},
     {nullptr, "", "RuntimeMoveArrayElements", RoutineOf<RuntimeMoveArrayElements>()},
     {nullptr, "", "RuntimeSwapArrays", RoutineOf<RuntimeSwapArrays>()},
-    {nullptr, "", "RuntimeFindArrayElement", Address(RuntimeFindArrayElement)},
+    {nullptr, "", "RuntimeFindArrayElement", VariadicRoutineOf<RuntimeFindArrayElement>()},
     {nullptr, "", "RuntimeRemoveArrayElement", RoutineOf<RuntimeRemoveArrayElement>()},
     {nullptr, "", "RuntimeInsertArrayElement", RoutineOf<RuntimeInsertArrayElement>()},
     {nullptr, "", "RuntimeNilObject", RoutineOf<RuntimeNilObject>()},

@@ -4,6 +4,7 @@
 #include <exception>
 #include <type_traits>
 
+#include "runtime/routine_entry.h"
 #include "script_base/script_string.h"
 
 // Functions of the library work with ScriptStrings and bools. Generated code passes a text as a
@@ -62,5 +63,5 @@ struct Adapter<function, Result (*)(Parameters...)> {
 
 template <auto function>
 const void* RoutineOf() {
-  return reinterpret_cast<const void*>(&routine::Adapter<function>::Call);
+  return reinterpret_cast<const void*>(EntryOf<&routine::Adapter<function>::Call>());
 }

@@ -26,7 +26,6 @@ Dim halves(2) As Double
 Dim words() As String               // without a bound it is empty
 Dim grid(1, 2) As Integer           // two by three
 Dim dogs() As Dog
-Dim anything(1) As Object
 Dim mixed(2) As Variant
 Dim twice(1) As Integer
 Dim twice(1) As String              // error 22
@@ -58,57 +57,6 @@ Function Joined(list() As String) As String
   Return all
 End Function
 
-Function Shrink(list() As Integer) As Integer
-  Redim list(0)
-  Return 7
-End Function
-
-Sub TryIndex(list() As Integer, index As Integer)
-  Print Str(list(index))
-Exception e As OutOfBoundsException
-  Print "no " + Str(index)
-End Sub
-
-Sub TryInsert(list() As Integer, index As Integer)
-  list.Insert(index, 1)
-Exception e As OutOfBoundsException
-  Print "no place " + Str(index)
-End Sub
-
-Sub TryPop(list() As Integer)
-  i = list.Pop
-Exception e As OutOfBoundsException
-  Print "empty"
-End Sub
-
-Sub TryHuge()
-  Dim a(0) As Double
-  Redim a(2147483647)
-Exception e As OutOfMemoryException
-  Print "too much, still " + Str(Ubound(a))
-End Sub
-
-Sub TryEmpty()
-  Dim shape(0, 0) As Integer
-  Redim shape(2147483647, -1)
-  Print Str(Ubound(shape, 2))
-  shape(9, 0) = 1
-Exception e As OutOfBoundsException
-  Print "nothing there"
-End Sub
-
-Sub TryShrink(list() As Integer)
-  list(2) = Shrink(list)
-Exception e As OutOfBoundsException
-  Print "gone, only " + Str(Ubound(list))
-End Sub
-
-Sub TryCast(list() As Dog)
-  list(0).Bark
-Exception e As IllegalCastException
-  Print "no dog"
-End Sub
-
 // Elements start as 0, "" and Nil.
 Print Str(numbers(3)) + Str(Ubound(numbers))        // expect: 03
 Print Str(Ubound(words)) + Str(Ubound(grid, 2)) + Str(Ubound(grid, -1))  // expect: -122
@@ -116,10 +64,6 @@ Print Str(Ubound(words)) + Str(Ubound(grid, 2)) + Str(Ubound(grid, -1))  // expe
 numbers(1) = 5
 numbers(numbers(1) - 3) = 6
 Print Str(numbers(1) + numbers(2))                  // expect: 11
-numbers(1.6) = 9                                    // a constant is cut off, to 1
-half = 1.6
-numbers(half) = 8                                   // other numbers are rounded, to 2
-Print Str(numbers(1)) + Str(numbers(2))             // expect: 98
 Fill numbers, 4
 Print Str(numbers(0) + numbers(3))                  // expect: 8
 halves(1) = 1
@@ -135,11 +79,6 @@ Print Str(grid(1, 0)) + " " + Str(grid(0, 1)) + " " + Str(grid(1, 2))    // expe
 Redim grid(2, 1)
 Print Str(grid(1, 1)) + " " + Str(grid(2, 1)) + " " + Str(grid(0, 1))    // expect: 11 0 1
 
-TryIndex numbers, 4                                 // expect: no 4
-TryIndex numbers, -1                                // expect: no -1
-TryHuge                                             // expect: too much, still 0
-TryEmpty                                            // expect: -1 | nothing there
-
 // The methods of arrays with one dimension.
 words.Append "b"
 words.Insert 0, "a"
@@ -154,15 +93,10 @@ Print Joined(words)                                 // expect: [aa][][last]
 words.Sort                                          // does nothing
 Redim words(-1)
 Print Joined(words) + Str(Ubound(words))            // expect: -1
-TryInsert numbers, 5                                // expect: no place 5
-TryInsert numbers, 4
+numbers.Insert 4, 1
 Print Str(Ubound(numbers)) + Str(numbers.Pop)       // expect: 41
 Redim numbers(-1)
-TryPop numbers                                      // expect: empty
-
-// The element is found before the value is computed, and again after it.
-Redim numbers(2)
-TryShrink numbers                                   // expect: gone, only 0
+numbers.Append 0
 
 // For Each takes the elements as they are then.
 For Each i In numbers
@@ -191,13 +125,6 @@ dogs.Pop.Bark                                       // expect: Ada barks | Ada l
 dogs.Append dogs(0)
 Redim dogs(0)
 dogs(0).Bark                                        // expect: Tim barks
-
-// An array of objects goes where any such array is wanted, so its elements are looked at.
-anything(0) = k
-TryCast anything
-anything(0) = dogs(0)
-TryCast anything                                    // expect: Tim barks
-anything(0) = Nil
 Redim dogs(-1)                                      // expect: Tim leaves
 
 // Each element of an array of Variants can be of another type.

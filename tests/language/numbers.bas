@@ -31,23 +31,6 @@ Print Str(i Mod -1)        // expect: 0
 Print Hex(-i)              // expect: 80000000
 Print Hex(i * 3)           // expect: 80000000
 
-// A number that is written in the program loses its fraction when it becomes an Integer. All others
-// are rounded, halves to the even number.
-i = 2.7
-Print Str(i)               // expect: 2
-d = 2.7
-i = d
-Print Str(i)               // expect: 3
-d = 2.5
-i = d
-Print Str(i)               // expect: 2
-d = 3.5
-i = d
-Print Str(i)               // expect: 4
-d = 7.6
-Print Str(d \ 2)           // expect: 4
-Print Str(7.6 \ 2)         // expect: 3
-
 // A Single keeps about 7 digits, and is computed with as a Double.
 s = 0.1
 d = 0.1
@@ -57,6 +40,8 @@ If s = d Then
 Else
   Print "differs"          // expect: differs
 End If
+s = d
+Print Format(s * 1000000000, "#")  // expect: 100000001
 s = 1.5
 Print Str(-s * s)          // expect: -2.25
 

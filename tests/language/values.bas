@@ -88,13 +88,10 @@ Function Replace(ByRef box As Box) As String
   Return "value"
 End Function
 
-// Constants lose their fraction, other numbers are rounded, to the even one from the middle.
+// Numbers change into each other; see also rounding.bas.
 i = 2.7
 Print Str(i)                            // expect: 2
-d = 2.7
-i = d
-Print Str(i)                            // expect: 3
-d = 2.5
+d = 2
 i = d
 Print Str(i)                            // expect: 2
 s = 0.1

@@ -40,23 +40,11 @@ bool HasValueForm(u8 kitType, u8 kernelType) {
 }
 
 YDK_FieldSettings ReadSettings(const FBL_BaseField& field, const YDK_DataBase& database) {
-  const auto find = [](const FBL_Language& language) {
-    return FindOrAddLanguage(language.GetName().CString());
-  };
-  YDK_FieldSettings settings;
-  if (const auto* const text = dynamic_cast<const BF_STRING*>(&field)) {
-    settings.size = text->GetMaxLength();
-    settings.language = find(text->GetLanguage());
-  } else if (const auto* const blob = dynamic_cast<const BF_BLOB*>(&field)) {
-    settings.size = blob->GetSegmentSize();
-    const auto* const longText = dynamic_cast<const BF_TEXT*>(blob);
-    if (longText) settings.language = find(longText->GetLanguage());
-  } else if (const auto* const pointer = dynamic_cast<const F_ObjectPTR*>(&field)) {
-    const OBL_BaseObject* const target = pointer->GetTarget();
-    if (target) settings.target = database.FindBaseObject(target->GetName().CString());
-    settings.control = pointer->GetDeletionControl();
-  }
-  return settings;
+  const auto settings = OBL_BaseObject::GetSettings(field);
+  const OBL_BaseObject* const target = settings.target;
+  return {settings.size, settings.language,
+          target ? database.FindBaseObject(target->GetName().CString()) : nullptr,
+          settings.control};
 }
 
 }  // namespace

@@ -24,13 +24,7 @@ struct Step {
 
 class InterruptionTest : public KitTest {
  protected:
-  InterruptionTest() {
-    const bool hasMemory = std::filesystem::is_directory("/dev/shm");
-    std::string made = (hasMemory ? "/dev/shm/" : platform::GetTemporaryFolder()) + "diskXXXXXX";
-    if (mkdtemp(made.data()) == nullptr) std::abort();
-    std::filesystem::remove_all(folder);
-    folder = made;
-  }
+  InterruptionTest() : KitTest(platform::GetFolderInMemory()) {}
 
   static Step Sql(const char* sql, bool saves) {
     return {sql, [sql](YDK_DataBase& database) { database.ExecuteSqlCommand(sql, {}); }, saves};

@@ -3,33 +3,26 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <filesystem>
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "kit/kit_database.h"
 #include "object/object_test_support.h"
+#include "platform/temporary_folder.h"
 #include "storage/cache.h"
 
 class KitTest : public testing::Test {
  protected:
-  KitTest() {
+  explicit KitTest(const std::string& parentFolder = platform::GetTemporaryFolder())
+      : ownFolder(parentFolder) {
     static const bool isReady = [] {
       InitCaches(4 << 20);
       InitDatabaseList();
       return true;
     }();
     (void)isReady;
-    std::string made = platform::GetTemporaryFolder() + "kitXXXXXX";
-    if (mkdtemp(made.data()) == nullptr) std::abort();
-    folder = made;
     database = std::make_unique<YDK_DataBase>();
-  }
-  ~KitTest() override {
-    database = nullptr;
-    std::filesystem::remove_all(folder);
   }
 
   std::string Path(const char* name = "test") const { return folder + "/" + name + ".ydb"; }
@@ -59,7 +52,8 @@ class KitTest : public testing::Test {
     return rows;
   }
 
-  std::string folder;
+  const platform::TemporaryFolder ownFolder;
+  const std::string folder = ownFolder.Path();
   std::unique_ptr<YDK_DataBase> database;
 };
 

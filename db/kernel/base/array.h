@@ -28,7 +28,6 @@ class FBL_Array {
   u32 Count() const { return static_cast<u32>(mItems.size()); }
   bool IsEmpty() const { return mItems.empty(); }
   u32 Capacity() const { return static_cast<u32>(mItems.capacity()); }
-  bool OwnsItems() const { return mOwns; }
 
   // Null outside 1..Count().
   Pointer GetItem(u32 position) const {

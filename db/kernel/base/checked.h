@@ -18,19 +18,6 @@ constexpr T TruncateTo(double value) {
   return static_cast<T>(value);
 }
 
-// Bits shifted out are lost; shifting by the width or more leaves 0.
-template <class T>
-constexpr T ShiftLeft(T value, u32 count) {
-  static_assert(std::is_unsigned_v<T>);
-  return count < std::numeric_limits<T>::digits ? static_cast<T>(value << count) : T{0};
-}
-
-template <class T>
-constexpr T ShiftRight(T value, u32 count) {
-  static_assert(std::is_unsigned_v<T>);
-  return count < std::numeric_limits<T>::digits ? static_cast<T>(value >> count) : T{0};
-}
-
 // The divisor must not be 0. The smallest value divided by -1 wraps to itself, with remainder 0.
 template <class T>
 constexpr T Divide(T value, T divisor) {

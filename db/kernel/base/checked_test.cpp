@@ -22,11 +22,7 @@ TEST(CheckedTest, TruncatesDoublesWithinTheRange) {
   EXPECT_EQ(TruncateTo<i64>(-INFINITY), kSmallest64);
 }
 
-TEST(CheckedTest, ShiftsAndDivides) {
-  EXPECT_EQ(ShiftLeft<u32>(3, 31), 0x80000000u);
-  EXPECT_EQ(ShiftLeft<u32>(3, 32), 0u);
-  EXPECT_EQ(ShiftRight<u64>(~u64{0}, 63), 1u);
-  EXPECT_EQ(ShiftRight<u64>(~u64{0}, 64), 0u);
+TEST(CheckedTest, Divides) {
   EXPECT_EQ(Divide(kSmallest32, -1), kSmallest32);
   EXPECT_EQ(Divide(kSmallest64, i64{-1}), kSmallest64);
   EXPECT_EQ(Divide(7, -2), -3);

@@ -210,9 +210,6 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual std::unique_ptr<FBL_BitSet> FindByRegEx(const char*, bool /*caseSensitive*/) {
     return nullptr;
   }
-  void SetPendingQuery(std::unique_ptr<FBL_String> text) { mPendingQuery = std::move(text); }
-  const FBL_String* GetPendingQuery() const { return mPendingQuery.get(); }
-  virtual std::unique_ptr<FBL_BitSet> SearchByPendingQuery();  // null when there is none
   // One leaf of a condition, its negation left aside; null when this kind can't answer it.
   virtual std::unique_ptr<FBL_BitSet> FindByCondition(const SQL_Condition* node);
   // Drops the records that don't satisfy the condition by reading their values: better than a
@@ -221,6 +218,11 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual bool KeepByCondition(const SQL_Condition& /*node*/, FBL_BitSet& /*records*/) {
     return false;
   }
+
+  // ---- Queries as a person types them, see query_parser.h; only tests ask them
+  void SetPendingQuery(std::unique_ptr<FBL_String> text) { mPendingQuery = std::move(text); }
+  const FBL_String* GetPendingQuery() const { return mPendingQuery.get(); }
+  virtual std::unique_ptr<FBL_BitSet> SearchByPendingQuery();  // null when there is none
 
   // ---- The index
   virtual i32 Compare(const void* a, const void* b) const = 0;  // values

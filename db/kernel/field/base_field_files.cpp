@@ -183,7 +183,6 @@ void FBL_BaseField::MakeConvertedFiles(FBL_BaseField& source) {
 
   const auto rename = [position](FBL_EmbededFile& file, u16 kind) {
     const FBL_FileId id{file.GetId().word, kind, position};
-    FBL_EmbededFile(file.GetContainer(), id).Delete();
     file.ChangeId(id);
   };
   mSecondFileKind = properties.secondFile ? properties.secondFile->GetId().kind : 0;

@@ -9,6 +9,7 @@
 #include "field/field_test_support.h"
 #include "field/formula.h"
 #include "field/string_field.h"
+#include "storage/error_code.h"
 
 namespace {
 
@@ -23,16 +24,6 @@ Value Read(BF_BLOB& field) {
 
 void Write(BF_BLOB& field, std::string_view bytes, u32 offset = 0) {
   field.WriteData(bytes.data(), static_cast<u32>(bytes.size()), offset);
-}
-
-template <class F>
-i32 CodeOf(F&& action) {
-  try {
-    action();
-  } catch (const xFBL_Exception& error) {
-    return error.GetCode();
-  }
-  return 0;
 }
 
 // What the diagnosis says of a field; it accounts for every segment of the BLOB file.

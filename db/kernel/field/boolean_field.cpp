@@ -36,7 +36,6 @@ void BF_BOOL::SetColumn(const void* bytes, u32 size) {
   bits->Write(bytes, std::min(size, bits->StoredBytes()));
   bits->SetLength(bits->GetLength());  // so that it forgets the byte that it read last
   opened.Close();
-  bits->Flush();
   DropSortHelper();
 }
 

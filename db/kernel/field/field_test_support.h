@@ -14,8 +14,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <filesystem>
 #include <memory>
 #include <string>
 #include <vector>
@@ -25,7 +23,7 @@
 #include "field/base_field.h"
 #include "field/field_factory.h"
 #include "field/field_items.h"
-#include "platform/os_file.h"
+#include "platform/temporary_folder.h"
 #include "storage/cache.h"
 #include "storage/database.h"
 
@@ -62,7 +60,6 @@ class TestItems : public FBL_ItemTable {
       if (mRows[child - 1].parent == row) DeleteItem(child);
     }
   }
-  void FlushItems() override {}
   FBL_CipherHandle GetItemEncryptor() const override { return nullptr; }
   FBL_CipherHandle GetItemDecryptor() const override { return nullptr; }
   void ReplaceItemCiphers(const FBL_CipherHandle&, const FBL_CipherHandle&,
@@ -89,22 +86,13 @@ class TestDataBase : public FBL_DataBase {
   explicit TestDataBase(u8 byteOrder = 2) {
     InitCaches(4 << 20);
     if (!GetDefaultLanguage()) InitLanguages();
-    // In memory where the system has a place for that: databases flush often.
-    const bool hasMemory = std::filesystem::is_directory("/dev/shm");
-    std::string folder = hasMemory ? "/dev/shm/" : platform::GetTemporaryFolder();
-    folder += "fieldXXXXXX";
-    if (mkdtemp(folder.data()) == nullptr) std::abort();
-    mFolder = folder;
-    Create((folder + "/test.ydb").c_str(), 4096, 3, byteOrder);
+    Create((mFolder.Path() + "/test.ydb").c_str(), 4096, 3, byteOrder);
   }
-  ~TestDataBase() override {
-    Close();
-    std::filesystem::remove_all(mFolder);
-  }
+  ~TestDataBase() override { Close(); }
 
   void Reopen() {
     Close();
-    Open((mFolder + "/test.ydb").c_str(), nullptr);
+    Open((mFolder.Path() + "/test.ydb").c_str(), nullptr);
   }
   TestItems items;
 
@@ -114,7 +102,7 @@ class TestDataBase : public FBL_DataBase {
   void OpenSystemTables(bool) override { mItemTable = &items; }
 
  private:
-  std::string mFolder;
+  const platform::TemporaryFolder mFolder{platform::GetFolderInMemory()};
 };
 
 class TestOwner : public FBL_FieldOwner {

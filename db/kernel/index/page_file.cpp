@@ -64,29 +64,15 @@ void FBL_PageFile::Open() {
   }
 }
 
-void FBL_PageFile::Close() {
-  try {
-    if (mOpenCount == 1 && mUse != Use::kIndex) {
-      CutWhenTooLong();
-      StoreInventory();
-    }
-  } catch (...) {
-    FBL_EmbededFile::Close();
-    throw;
-  }
-  FBL_EmbededFile::Close();
-}
-
 void FBL_PageFile::Flush() {
   StoreState();
   FBL_EmbededFile::Flush();
 }
 
 void FBL_PageFile::StoreState() {
-  if (!mIsHeaderChanged && !mIsTooLong && mUnstoredEnd == 0) return;
+  if (!mIsHeaderChanged && mUnstoredEnd == 0) return;
   FBL_OpenedFile opened(*this);
   if (!IsOpen()) return;  // it is gone
-  CutWhenTooLong();
   StoreInventory();
   opened.Close();
 }
@@ -178,7 +164,6 @@ void FBL_PageFile::ForgetInventory() {
   mIsHeaderChanged = false;
   mWords.clear();
   mDescents = 0;
-  mIsTooLong = false;
   mUnstoredFirst = mUnstoredEnd = 0;
 }
 
@@ -345,27 +330,8 @@ void FBL_PageFile::AppendZeroPages(u32 count) {
   }
 }
 
-// The pages are gone whether or not the file can be made shorter now; else the next Flush or Close
-// does it.
 void FBL_PageFile::CutBehindPages() {
-  mIsTooLong = true;
-  try {
-    CutWhenTooLong();
-  } catch (const xFBL_Exception&) {
-  }
-}
-
-void FBL_PageFile::CutWhenTooLong() {
-  if (!mIsTooLong) return;
-  const u64 end = OffsetOf(PhysicalPages() + 1);
-  const auto stored = GetContainer().GetFilesTable().FindDescriptor(GetId());
-  if (stored && end <= stored->descriptor.length) {
-    SetLength(end);
-  } else {  // what goes was never stored, and what stays needn't be yet
-    mLength = end;
-    CutCachedBlocks(end);
-  }
-  mIsTooLong = false;
+  SetLength(OffsetOf(PhysicalPages() + 1));
 }
 
 void FBL_PageFile::CopyPage(u32 from, u32 to) {
@@ -516,11 +482,7 @@ void FBL_PageFile::RemoveInventoryPage() {
   OnPageMoved(last, place);
   --mInventoryPages;
   MarkHeaderChanged();
-  if (const u32 moved = LogicalOf(last)) {
-    SetPhysical(moved, place);
-  } else {
-    StoreInventory();
-  }
+  if (const u32 moved = LogicalOf(last)) SetPhysical(moved, place);
   CutBehindPages();
 }
 

@@ -50,13 +50,12 @@ class FBL_PhysicalPage {
 // Everything but Create needs the file open. Numbers that the inventory can't map throw 372, or 348
 // in the file of a VarChar field.
 //
-// A subclass for indexes calls StoreState in its destructor.
+// Subclasses call StoreState in their destructors.
 class FBL_PageFile : public FBL_EmbededFile {
  public:
   static constexpr u32 kMinPageSize = 1024;
 
   void Open() override;
-  void Close() override;
   void Flush() override;
   void StoreState() override;
   u32 GetClusterSize(u64 offset) override;
@@ -137,7 +136,7 @@ class FBL_PageFile : public FBL_EmbededFile {
   static constexpr u32 kPhysicalMask = 0x3FFFFFFF;  // of a word
 
   // The inventory is kept in memory as a whole. Its changes are written to the file's blocks when
-  // the file is flushed, with the header; for values also when it is closed.
+  // the file is flushed, with the header.
   void ReadInventory();
   void ForgetInventory();
   void StoreWords(u32 first, u32 end);
@@ -156,7 +155,6 @@ class FBL_PageFile : public FBL_EmbededFile {
   void CopyPage(u32 from, u32 to);
   void AppendZeroPages(u32 count);
   void CutBehindPages();
-  void CutWhenTooLong();
   void AddInventoryPage(u32 newPlace);
   void RemoveInventoryPage();
   void LeaveGroup(u32 logical);
@@ -167,7 +165,6 @@ class FBL_PageFile : public FBL_EmbededFile {
   u32 mDataStart;
   std::vector<u32> mWords;  // one per logical page
   u32 mDescents = 0;        // pages that lie before their logical predecessor in the file
-  bool mIsTooLong = false;  // there is more in the file than its pages
   u32 mUnstoredFirst = 0;   // words [first, end) that aren't written yet
   u32 mUnstoredEnd = 0;
 };

@@ -4,13 +4,12 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <functional>
 #include <memory>
 #include <random>
 
-#include "base/error.h"
 #include "index/page_optimiser.h"
 #include "storage/data_file.h"
+#include "storage/error_code.h"
 
 namespace {
 
@@ -108,20 +107,11 @@ class PageFileTest : public testing::Test {
     return LoadStored<u32>(word, file->IsSwapped());
   }
 
-  std::string path = testing::TempDir() + "page_file_test.dat";
+  std::string path = platform::MakeTemporaryFile("kesk-pages-");
   FBL_KeyHandle key;
   std::unique_ptr<FBL_DataFile> container;
   std::unique_ptr<PlainPageFile> file;
 };
-
-i32 CodeOf(const std::function<void()>& action) {
-  try {
-    action();
-  } catch (const xFBL_Exception& failure) {
-    return failure.GetCode();
-  }
-  return 0;
-}
 
 // What a page file must look like from outside.
 struct ModelPage {

@@ -11,7 +11,6 @@ class TemporaryCopy : public FBL_EmbededFile {
  public:
   explicit TemporaryCopy(FBL_PageFile& original)
       : FBL_EmbededFile(original.GetContainer(), {original.GetId().word, kKindConvertedValues, 0}) {
-    Delete();  // what an earlier run may have left
     SetCipher(original.GetWriteCipher(), kEncryptor);
     SetCipher(original.GetReadCipher(), kDecryptor);
     Create();
@@ -70,6 +69,5 @@ void FBL_PageOptimiser::WriteCopy(FBL_EmbededFile& copy) {
     copy.Write(mFile.GetPage(page).Data(), pageSize);
     pacer.ItemDone();
   }
-  copy.Flush();
   opened.Close();
 }

@@ -7,8 +7,8 @@
 #include <random>
 #include <set>
 
-#include "base/error.h"
 #include "index/test_field.h"
+#include "storage/error_code.h"
 
 namespace {
 
@@ -18,16 +18,6 @@ using Records = std::vector<RecID>;
 
 Records ToVector(const FBL_ArraySet& set) {
   return {set.Items().begin(), set.Items().end()};
-}
-
-template <class F>
-i32 CodeOf(F&& action) {
-  try {
-    action();
-  } catch (const xFBL_Exception& error) {
-    return error.GetCode();
-  }
-  return 0;
 }
 
 class IndexTest : public testing::Test {

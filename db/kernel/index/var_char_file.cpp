@@ -79,6 +79,13 @@ FBL_VarCharFile::FBL_VarCharFile(FBL_DataFile& container, FBL_FileId id, u32 max
     : FBL_PageFile(container, id, Use::kVarChar, kDataStart, PageSizeFor(maxLength)),
       mReferences(references) {}
 
+FBL_VarCharFile::~FBL_VarCharFile() {
+  try {
+    StoreState();
+  } catch (const xFBL_Exception&) {  // whoever needs to know has flushed
+  }
+}
+
 // Room for the directory of two values and for two values of the greatest length, so that a page of
 // two never has to be split.
 u32 FBL_VarCharFile::PageSizeFor(u32 maxLength) {
@@ -126,7 +133,6 @@ void FBL_VarCharFile::WriteHeader() {
   StoreStored<u32>(header + 4, mPageSize, IsSwapped());
   SetPosition(0);
   Write(header, sizeof header);
-  mIsHeaderChanged = false;
 }
 
 void FBL_VarCharFile::Reset() {
@@ -236,12 +242,8 @@ FBL_VarCharFile::Page FBL_VarCharFile::AddPage(u32 logical, RecID first) {
   return page;
 }
 
-// Behind the last page they are 0 by now and can stay.
 void FBL_VarCharFile::CutReferences() {
-  try {
-    mReferences.SetLength(u64{mInventoryPages + PageCount()} * 4);
-  } catch (const xFBL_Exception&) {
-  }
+  mReferences.SetLength(u64{mInventoryPages + PageCount()} * 4);
 }
 
 // The values must be on other pages. A failure leaves everything as it was.
@@ -249,7 +251,6 @@ void FBL_VarCharFile::DropPages(std::span<const u32> pages) {
   std::vector<RecID>& firsts = FirstRecords();
   const u32 last = mInventoryPages + PageCount();
   SetReference(last, GetReference(last));  // a failure to load it comes before any change
-  for (const u32 logical : pages) SetReference(PhysicalOf(logical), 0);
   if (pages.size() == 1) {
     RemovePage(pages.front());
   } else {
@@ -261,7 +262,6 @@ void FBL_VarCharFile::DropPages(std::span<const u32> pages) {
 }
 
 void FBL_VarCharFile::DropPagesFrom(u32 logical) {
-  for (u32 page = logical; page <= PageCount(); ++page) SetReference(PhysicalOf(page), 0);
   RemovePagesFrom(logical);
   mFirstRecords.resize(logical - 1);
   CutReferences();
@@ -530,7 +530,6 @@ void FBL_VarCharFile::ConvertPages() {
     ConvertPage(page);
   }
   mIsConverted = true;
-  Flush();
 }
 
 // --- Diagnosis -----------------------------------------------------------------------------------

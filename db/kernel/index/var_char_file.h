@@ -17,6 +17,7 @@ class FBL_VarCharFile : public FBL_PageFile {
   // The reference file must outlive this. Ciphers are set before Create.
   FBL_VarCharFile(FBL_DataFile& container, FBL_FileId id, u32 maxLength,
                   FBL_EmbededFile& references);
+  ~FBL_VarCharFile() override;
 
   void Create() override;
   void Open() override;

@@ -9,9 +9,9 @@
 #include <random>
 #include <string>
 
-#include "base/error.h"
 #include "platform/os_file.h"
 #include "storage/database.h"
+#include "storage/error_code.h"
 
 namespace {
 
@@ -118,15 +118,6 @@ class VarCharFileTest : public testing::Test {
   std::unique_ptr<FBL_EmbededFile> references;
   std::unique_ptr<FBL_VarCharFile> file;
 };
-
-i32 CodeOf(const std::function<void()>& action) {
-  try {
-    action();
-  } catch (const xFBL_Exception& failure) {
-    return failure.GetCode();
-  }
-  return 0;
-}
 
 class RandomVarCharFileTest : public VarCharFileTest, public testing::WithParamInterface<Setting> {
  protected:

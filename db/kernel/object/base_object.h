@@ -91,6 +91,7 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
     OBL_Link::DeletionControl control = OBL_Link::kSetNull;
     const char* methodText = nullptr;
   };
+  static FieldSettings GetSettings(const FBL_BaseField& field);  // without a formula
   // Null when the name is taken, here or in a derived object, or the type has no kind.
   FBL_BaseField* CreateField(const char* name, u8 typeCode, const FieldSettings& settings);
   void DeleteField(FBL_BaseField* field);  // nothing for a field that another object defined

@@ -44,6 +44,25 @@ void ApplySettings(FBL_BaseField& field, const OBL_BaseObject::FieldSettings& se
 
 }  // namespace
 
+OBL_BaseObject::FieldSettings OBL_BaseObject::GetSettings(const FBL_BaseField& field) {
+  const auto find = [](const FBL_Language& language) {
+    return FindOrAddLanguage(language.GetName().CString());
+  };
+  FieldSettings settings;
+  if (const auto* const text = dynamic_cast<const BF_STRING*>(&field)) {
+    settings.size = text->GetMaxLength();
+    settings.language = find(text->GetLanguage());
+  } else if (const auto* const blob = dynamic_cast<const BF_BLOB*>(&field)) {
+    settings.size = blob->GetSegmentSize();
+    const auto* const longText = dynamic_cast<const BF_TEXT*>(blob);
+    if (longText) settings.language = find(longText->GetLanguage());
+  } else if (const auto* const pointer = dynamic_cast<const F_ObjectPTR*>(&field)) {
+    settings.target = pointer->GetTarget();
+    settings.control = pointer->GetDeletionControl();
+  }
+  return settings;
+}
+
 // ---- The list: the fields of the root first, each table's in its order
 
 u16 OBL_BaseObject::GetFieldCount(FieldsWanted which) const {

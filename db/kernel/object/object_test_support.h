@@ -3,8 +3,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <filesystem>
 #include <memory>
 #include <set>
 #include <string>
@@ -13,7 +11,7 @@
 #include "base/error.h"
 #include "object/base_object.h"
 #include "object/object_database.h"
-#include "platform/os_file.h"
+#include "platform/temporary_folder.h"
 #include "storage/cache.h"
 
 // Runs code and returns the number of the failure that it throws, 0 when it throws none.
@@ -52,15 +50,8 @@ class ObjectTest : public testing::Test {
       return true;
     }();
     (void)isReady;
-    std::string made = platform::GetTemporaryFolder() + "objectXXXXXX";
-    if (mkdtemp(made.data()) == nullptr) std::abort();
-    folder = made;
     database = std::make_unique<OBL_DataBase>();
     database->Create(Path().c_str(), 4096, 4, 0);
-  }
-  ~ObjectTest() override {
-    database = nullptr;
-    std::filesystem::remove_all(folder);
   }
 
   std::string Path() const { return folder + "/test.ydb"; }
@@ -124,6 +115,7 @@ class ObjectTest : public testing::Test {
     return Records(object.FindBySearchSet(search).get());
   }
 
-  std::string folder;
+  const platform::TemporaryFolder ownFolder;
+  const std::string folder = ownFolder.Path();
   std::unique_ptr<OBL_DataBase> database;
 };

@@ -1,4 +1,5 @@
 // A search over a base object: groups of field conditions, AND inside a group, OR between them.
+// Only tests search so: SQL hands trees of conditions to OBL_BaseObject::FindByCondition.
 #pragma once
 
 #include <memory>

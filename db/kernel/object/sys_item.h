@@ -61,7 +61,6 @@ class OBL_SysItem : public OBL_BaseObject, public FBL_ItemTable {
   FBL_String GetValue(RecID row) override;
   FBL_String GetTextValue(RecID row) override;
   void DeleteItem(RecID row) override;
-  void FlushItems() override { Flush(); }
   FBL_CipherHandle GetItemEncryptor() const override { return GetEncryptor(); }
   FBL_CipherHandle GetItemDecryptor() const override { return GetDecryptor(); }
   void ReplaceItemCiphers(const FBL_CipherHandle& oldDecryptor,

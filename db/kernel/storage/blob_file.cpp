@@ -63,8 +63,7 @@ FBL_BLOBFile::FBL_BLOBFile(FBL_DataFile& container, FBL_FileId id, u32 segmentSi
 void FBL_BLOBFile::Create() {
   if (Exists()) return;
   FBL_EmbededFile::Create();
-  Open();
-  Flush();
+  Open();  // writes the header
   Close();
 }
 
@@ -87,7 +86,6 @@ void FBL_BLOBFile::ReadFileHeader() {
   const u32 segmentSize = LoadStored<u32>(header, IsSwapped());
   mFreedHead = LoadStored<u32>(header + 4, IsSwapped());
   if (segmentSize == 0 && IsEmpty()) {
-    // New, or its creator didn't come as far as this.
     if (IsReadOnly()) return;
     WriteFileHeader();
     SetLength(kFileHeaderSize);

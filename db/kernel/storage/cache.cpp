@@ -52,16 +52,7 @@ FBL_Cache* dataFileCache = nullptr;
 }  // namespace
 
 void FBL_Block::Lock(FBL_BlockLocker& locker) {
-  if (mLocker || mPlace != Place::kCached) return;
-  mLocker = &locker;
-  mCache->SkipLockedBlocks();
-}
-
-void FBL_Block::Unlock() {
-  if (!mLocker) return;
-  mLocker = nullptr;
-  FBL_Block*& oldest = mCache->mOldestUnlocked;
-  if (!oldest || mLastUse < oldest->mLastUse) oldest = this;
+  if (!mLocker && mPlace == Place::kCached) mLocker = &locker;
 }
 
 void FBL_Block::Unpin() {
@@ -472,8 +463,7 @@ void FBL_Cache::MakeRoom(u32 dataSize) {
 bool FBL_Cache::EvictOne() {
   if (mWriteBacks != 0) return false;
   for (;;) {
-    bool allLocked = false;
-    FBL_Block* const victim = ChooseVictim(allLocked);
+    FBL_Block* const victim = ChooseVictim();
     if (!victim) return false;
     if (victim->mDirty) {
       // Anything may have changed after that, so choose again.
@@ -481,21 +471,21 @@ bool FBL_Cache::EvictOne() {
       continue;
     }
     // The lockers need more, and smaller, blocks than the cache has room for.
-    if (allLocked && mLoadSize > kSmallestLoad) mLoadSize = (mLoadSize / 1024 + 1) / 2 * 1024;
+    if (victim->mLocker && mLoadSize > kSmallestLoad) mLoadSize = (mLoadSize / 1024 + 1) / 2 * 1024;
     Release(*victim, FBL_Block::Place::kDropped);
     return true;
   }
 }
 
-FBL_Block* FBL_Cache::ChooseVictim(bool& allLocked) const {
-  FBL_Block* block = mOldestUnlocked;
-  while (block && (block->mLocker || block->IsPinned())) block = block->mNewer;
-  if (block) return block;
-
-  allLocked = true;
-  block = mOldest;
-  while (block && block->IsPinned()) block = block->mNewer;
-  return block;
+// The oldest block; a locked one only when there are no others.
+FBL_Block* FBL_Cache::ChooseVictim() const {
+  FBL_Block* oldestLocked = nullptr;
+  for (FBL_Block* block = mOldest; block; block = block->mNewer) {
+    if (block->IsPinned()) continue;
+    if (!block->mLocker) return block;
+    if (!oldestLocked) oldestLocked = block;
+  }
+  return oldestLocked;
 }
 
 // Null when there is no memory for it. Blocks come from the heap: those of all sizes that go and
@@ -506,7 +496,6 @@ std::unique_ptr<FBL_Block> FBL_Cache::NewBlock(FBL_File& file, u64 offset, u32 c
   block->mData.reset(new (std::nothrow) u8[capacity]);
   if (!block->mData) return nullptr;
   block->mFile = &file;
-  block->mCache = this;
   block->mOffset = offset;
   block->mCapacity = capacity;
   return block;
@@ -587,20 +576,11 @@ void FBL_Cache::PutInFront(FBL_Block& block) {
   block.mOlder = mNewest;
   (mNewest ? mNewest->mNewer : mOldest) = &block;
   mNewest = &block;
-  if (!mOldestUnlocked && !block.mLocker) mOldestUnlocked = &block;
 }
 
 void FBL_Cache::TakeOut(FBL_Block& block) {
-  if (mOldestUnlocked == &block) {
-    mOldestUnlocked = block.mNewer;
-    SkipLockedBlocks();
-  }
   (block.mOlder ? block.mOlder->mNewer : mOldest) = block.mNewer;
   (block.mNewer ? block.mNewer->mOlder : mNewest) = block.mOlder;
-}
-
-void FBL_Cache::SkipLockedBlocks() {
-  while (mOldestUnlocked && mOldestUnlocked->mLocker) mOldestUnlocked = mOldestUnlocked->mNewer;
 }
 
 // --- The two caches of the process
@@ -611,6 +591,11 @@ FBL_Cache* GetMainCache() {
 
 FBL_Cache* GetDataFileCache() {
   return dataFileCache;
+}
+
+FBL_Cache& RequireCache(FBL_Cache* cache) {
+  if (!cache) throw xFBL_Exception(kErrorCacheMissing);
+  return *cache;
 }
 
 u32 InitCaches(u32 requestedBytes) {

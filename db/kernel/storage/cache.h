@@ -13,8 +13,8 @@
 #include "storage/file.h"
 
 // One cached range. Its address and that of its data stay the same until it is released. Only a
-// locked block may be kept beyond the next call of the cache, and its locker must forget it on
-// kBlockReleased: when every block is locked, the oldest goes all the same.
+// pinned or locked block may be kept beyond the next call of the cache, and a locker must forget it
+// on kBlockReleased: when every block is locked, the oldest goes all the same.
 class FBL_Block {
  public:
   FBL_Block(const FBL_Block&) = delete;
@@ -28,9 +28,10 @@ class FBL_Block {
   bool IsDirty() const { return mDirty; }
   FBL_File& File() const { return *mFile; }
 
-  // The first locker stays until Unlock; another one's Lock does nothing.
+  // Locks and their notices, which only tests use: the database pins. The first locker stays until
+  // Unlock; another one's Lock does nothing.
   void Lock(FBL_BlockLocker& locker);
-  void Unlock();
+  void Unlock() { mLocker = nullptr; }
   FBL_BlockLocker* Locker() const { return mLocker; }
 
   // Counted pins for the length of one operation: a pinned block stays, whatever else must go. Use
@@ -51,7 +52,6 @@ class FBL_Block {
 
   std::unique_ptr<u8[]> mData;
   FBL_File* mFile = nullptr;
-  FBL_Cache* mCache = nullptr;
   FBL_BlockLocker* mLocker = nullptr;
   u32 mPins = 0;
   FBL_Block* mOlder = nullptr;  // in the order of use
@@ -109,7 +109,7 @@ class FBL_Cache {
   FBL_Block& GetBlock(FBL_File& file, u64 offset, u32 wanted, bool forWrite);
 
   // One block that holds the whole range; throws 309 when the cache is too small for it. The exact
-  // form gives a block that holds no more than the range, rounded to 1024.
+  // form, which only tests use, gives one that holds no more than the range, rounded to 1024.
   FBL_Block& GetSpanBlock(FBL_File& file, u64 offset, u32 length);
   FBL_Block& GetExactSpanBlock(FBL_File& file, u64 offset, u32 length);
 
@@ -154,7 +154,7 @@ class FBL_Cache {
 
   void MakeRoom(u32 dataSize);
   bool EvictOne();
-  FBL_Block* ChooseVictim(bool& allLocked) const;
+  FBL_Block* ChooseVictim() const;
   std::unique_ptr<FBL_Block> NewBlock(FBL_File& file, u64 offset, u32 capacity);
   FBL_Block& Insert(std::unique_ptr<FBL_Block> block);
   void Release(FBL_Block& block, FBL_Block::Place place);
@@ -166,7 +166,6 @@ class FBL_Cache {
 
   void PutInFront(FBL_Block& block);
   void TakeOut(FBL_Block& block);
-  void SkipLockedBlocks();
 
   u32 mCapacity;
   u32 mLoadSize;
@@ -175,7 +174,6 @@ class FBL_Cache {
   u64 mLastUse = 0;
   FBL_Block* mNewest = nullptr;
   FBL_Block* mOldest = nullptr;
-  FBL_Block* mOldestUnlocked = nullptr;  // null when every block has a locker
   std::map<BlockKey, FBL_Block*> mDirtyBlocks;
   u32 mWriteBacks = 0;  // running now, one inside the other
 };
@@ -185,6 +183,7 @@ class FBL_Cache {
 // FreeCaches.
 FBL_Cache* GetMainCache();
 FBL_Cache* GetDataFileCache();
+FBL_Cache& RequireCache(FBL_Cache* cache);  // 306 for null
 
 // Makes the caches unless they exist, and returns the main cache's capacity. 0 asks for an eighth
 // of the memory, which is also the most that is given; 102,400 bytes are the least.

@@ -125,12 +125,6 @@ FBL_FileDescriptor DecodeDescriptor(const u8* bytes, u32 size, bool swapped) {
   return descriptor;
 }
 
-FBL_Cache& ExistingCache() {
-  FBL_Cache* const cache = GetDataFileCache();
-  if (!cache) throw xFBL_Exception(kErrorCacheMissing);
-  return *cache;
-}
-
 }  // namespace
 
 // --- The table of files
@@ -212,7 +206,9 @@ void FBL_FilesTableEmb::Clear() {
 // --- The container as a file
 
 FBL_DataFile::FBL_DataFile(const char* path, FBL_DataBase* database)
-    : FBL_FileWin(path, ExistingCache()), mDataBase(database), mFilesTable(*this) {}
+    : FBL_FileWin(path, RequireCache(GetDataFileCache())),
+      mDataBase(database),
+      mFilesTable(*this) {}
 
 FBL_DataFile::~FBL_DataFile() {
   if (!IsOpen()) return;
@@ -276,7 +272,7 @@ void FBL_DataFile::Open() {
   const bool wasOpen = IsOpen();
   FBL_FileWin::Open();
   if (wasOpen) return;
-  if (mIsForReading || (mUndoLog && !mUndoLog->IsWritable())) mReadOnly = true;
+  if (mUndoLog && !mUndoLog->IsWritable()) mReadOnly = true;
   try {
     LoadTables();
   } catch (...) {
@@ -442,17 +438,9 @@ void FBL_DataFile::SetHeader(const FBL_DataFileHeader& header) {
 std::optional<FBL_DataFileHeader> FBL_DataFile::PeekHeader(const char* path) {
   FBL_FileWin file(path);
   if (!file.Exists()) return std::nullopt;
+  const FBL_OpenedFile opened(file);
   u8 bytes[kHeaderSize];
-  file.Open();
-  u32 got = 0;
-  try {
-    got = file.ReadAt(bytes, 0, kHeaderSize);
-  } catch (...) {
-    file.Close();
-    throw;
-  }
-  file.Close();
-  if (got != kHeaderSize) return std::nullopt;
+  if (file.ReadAt(bytes, 0, kHeaderSize) != kHeaderSize) return std::nullopt;
   const FBL_DataFileHeader header = DecodeHeader(bytes);
   if (!IsPlausible(header)) return std::nullopt;
   return header;

@@ -98,7 +98,6 @@ class FBL_DataFile : public FBL_FileWin {
   ~FBL_DataFile() override;
 
   void Open() override;  // throws 320 for a file of a newer format, which stays untouched
-  void SetForReading() { mIsForReading = true; }  // before Open: then it is read-only
   void Close() override;
   void Flush() override;
   u32 WriteAt(const void* buffer, u64 position, u32 count) override;
@@ -151,7 +150,6 @@ class FBL_DataFile : public FBL_FileWin {
   bool IsSwapped() const { return mIsSwapped; }
   FBL_DataBase* GetDataBase() const { return mDataBase; }
   FBL_FilesTableEmb& GetFilesTable() { return mFilesTable; }
-  const FBL_Array<FBL_EmbededFile*>& GetEmbeddedFiles() const { return mEmbeddedFiles; }
 
  private:
   friend class FBL_EmbededFile;
@@ -169,7 +167,7 @@ class FBL_DataFile : public FBL_FileWin {
   Entry& GetEntry(const FBL_EmbededFile& file);
   void Lengthen(FBL_EmbededFile& file, u64 length, u64 dataStart);
   void ClearStored(FBL_EmbededFile& file, u64 from, u64 to, u64 newSpace);
-  void ClearCiphered(FBL_EmbededFile& file, u64 from, u64 to);
+  u64 ClearEndOfUnit(FBL_EmbededFile& file, u64 from);
   void PrepareEmbedded(const FBL_EmbededFile& file, u64 position, u64 length);
   void RequireWritable() const;  // throws 307 when closed, 5 when read-only
 
@@ -230,7 +228,6 @@ class FBL_DataFile : public FBL_FileWin {
   bool mIsSwapped = false;
   bool mIsHeaderChanged = false;
   bool mHasChanged = false;
-  bool mIsForReading = false;
   std::unordered_set<FBL_FileId, FBL_FilesTableEmb::IdHash> mDoubtful;
   FBL_SegmentLinkTable mLinks;
   FBL_FilesTableEmb mFilesTable;

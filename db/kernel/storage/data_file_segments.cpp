@@ -2,6 +2,7 @@
 // data_file.cpp describes the layout.
 #include <algorithm>
 #include <array>
+#include <limits>
 
 #include "base/byte_order.h"
 #include "base/error.h"
@@ -149,8 +150,8 @@ void FBL_DataFile::CutFreeEnd() {
 void FBL_DataFile::SetEmbeddedLength(FBL_EmbededFile& file, u64 length) {
   Entry& entry = GetEntry(file);
   const u64 before = entry.descriptor.length;
-  if (length > before) {
-    Lengthen(file, length, length);
+  if (length > std::max(before, file.mLength)) {
+    Lengthen(file, length, length);  // else the cache holds what isn't stored yet
   } else if (length < before) {
     FBL_FileDescriptor shorter = entry.descriptor;
     shorter.length = length;
@@ -207,51 +208,39 @@ void FBL_DataFile::Lengthen(FBL_EmbededFile& file, u64 length, u64 dataStart) {
   mFilesTable.WriteDescriptor(mFilesTable.FindIndex(file.mId), longer);
 }
 
-// The container is zero from newSpace on.
+// The container is zero from newSpace on. Zeros are stored enciphered too, in whole units.
 void FBL_DataFile::ClearStored(FBL_EmbededFile& file, u64 from, u64 to, u64 newSpace) {
-  if (file.GetWriteCipher()) {
-    ClearCiphered(file, from, to);
-    return;
+  Entry& entry = GetEntry(file);
+  std::vector<u8> zeros(64 * kCipherUnit);
+  if (const FBL_CipherHandle& cipher = file.GetWriteCipher()) {
+    if (from % kCipherUnit != 0) from = ClearEndOfUnit(file, from);
+    if (from >= to) return;
+    to = (to + kCipherUnit - 1) / kCipherUnit * kCipherUnit;
+    newSpace = std::numeric_limits<u64>::max();
+    cipher->ProcessBuffer(zeros.data(), static_cast<u32>(zeros.size()));
   }
-  static constexpr std::array<u8, 64 * 1024> kZeros{};
-  VisitPieces(GetEntry(file), from, to - from, [&](u64 place, u64, u32 count) {
+  VisitPieces(entry, from, to - from, [&](u64 place, u64, u32 count) {
     const u64 end = std::min(place + count, newSpace);
     while (place < end) {
-      const u32 step = static_cast<u32>(std::min<u64>(kZeros.size(), end - place));
-      WriteAt(kZeros.data(), place, step);
+      const u32 step = static_cast<u32>(std::min<u64>(zeros.size(), end - place));
+      WriteAt(zeros.data(), place, step);
       place += step;
     }
   });
 }
 
-// Zeros are stored enciphered too, in whole units.
-void FBL_DataFile::ClearCiphered(FBL_EmbededFile& file, u64 from, u64 to) {
-  Entry& entry = GetEntry(file);
-  const FBL_Encryption& cipher = *file.GetWriteCipher();
-  if (const u32 kept = static_cast<u32>(from % kCipherUnit); kept != 0) {
-    std::array<u8, kCipherUnit> unit;
-    const auto visitUnit = [&](auto visit) {
-      VisitPieces(entry, from - kept, kCipherUnit, [&](u64 place, u64, u32) { visit(place); });
-    };
-    visitUnit([&](u64 place) { ReadAt(unit.data(), place, kCipherUnit); });
-    if (file.GetReadCipher()) file.GetReadCipher()->ProcessBuffer(unit.data(), kCipherUnit);
-    std::fill(unit.begin() + kept, unit.end(), 0);
-    cipher.ProcessBuffer(unit.data(), kCipherUnit);
-    visitUnit([&](u64 place) { WriteAt(unit.data(), place, kCipherUnit); });
-    from += kCipherUnit - kept;
-  }
-  if (from >= to) return;
-
-  std::vector<u8> zeros(64 * kCipherUnit);
-  cipher.ProcessBuffer(zeros.data(), static_cast<u32>(zeros.size()));
-  to = (to + kCipherUnit - 1) / kCipherUnit * kCipherUnit;
-  VisitPieces(entry, from, to - from, [&](u64 place, u64, u32 count) {
-    for (u32 done = 0; done < count;) {
-      const u32 step = std::min(count - done, static_cast<u32>(zeros.size()));
-      WriteAt(zeros.data(), place + done, step);
-      done += step;
-    }
-  });
+// Of an enciphered unit what lies from there on. Returns where the next unit begins.
+u64 FBL_DataFile::ClearEndOfUnit(FBL_EmbededFile& file, u64 from) {
+  const u32 kept = static_cast<u32>(from % kCipherUnit);
+  const u64 start = from - kept;
+  std::array<u8, kCipherUnit> unit;
+  ReadEmbedded(file, unit.data(), start, kCipherUnit);
+  if (file.GetReadCipher()) file.GetReadCipher()->ProcessBuffer(unit.data(), kCipherUnit);
+  std::fill(unit.begin() + kept, unit.end(), 0);
+  file.GetWriteCipher()->ProcessBuffer(unit.data(), kCipherUnit);
+  VisitPieces(GetEntry(file), start, kCipherUnit,
+              [&](u64 place, u64, u32 count) { WriteAt(unit.data(), place, count); });
+  return start + kCipherUnit;
 }
 
 // What must be saved before such a write.
@@ -387,7 +376,7 @@ void FBL_DataFile::Compact() {
     mLinks.Set(last, kFree);
     mFilesTable.mEntries[0].milestones.clear();
   }
-  Flush();
+  if (!mUndoLog) CutFreeEnd();
 }
 
 // --- Damage

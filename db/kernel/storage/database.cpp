@@ -41,43 +41,48 @@ constexpr FBL_FileId kStructureStream{1, 2, 0};
 
 enum Setting : i32 { kDateFormat = -100, kDateSeparator = -101, kTimeSeparator = -102 };
 
-bool HasOwnData(u32 mode) {
-  return (mode >= 2 && mode <= 4) || mode == 8;
-}
-bool HasOwnIndex(u32 mode) {
-  return mode >= 3 && mode <= 6;
-}
-bool HasOwnBLOB(u32 mode) {
-  return mode == 4 || mode >= 6;
+using Log = FBL_UndoLog;
+
+// Whether the role is played by a file of its own.
+bool HasFile(u32 mode, Log::Role role) {
+  switch (role) {
+    case Log::kData:
+      return (mode >= 2 && mode <= 4) || mode == 8;
+    case Log::kIndex:
+      return mode >= 3 && mode <= 6;
+    case Log::kBlob:
+      return mode == 4 || mode >= 6;
+    case Log::kDescription:
+      break;
+  }
+  return true;
 }
 
-FBL_String GetBasePath(const char* path) {
-  const std::string_view whole = path;
-  const std::string_view extension = GetFileExtensions().description;
-  return whole.ends_with(extension) ? whole.substr(0, whole.size() - extension.size()) : whole;
-}
-
-FBL_String Join(const FBL_String& base, const FBL_String& extension) {
-  return FBL_String(base).Append(extension);
+Log::Paths GetPaths(const char* path) {
+  const FBL_FileExtensions& extensions = GetFileExtensions();
+  std::string base = path;
+  if (base.ends_with(extensions.description.View())) {
+    base.resize(base.size() - extensions.description.Length());
+  }
+  Log::Paths paths;
+  paths[Log::kDescription] = base + extensions.description.CString();
+  paths[Log::kData] = base + extensions.data.CString();
+  paths[Log::kIndex] = base + extensions.index.CString();
+  paths[Log::kBlob] = base + extensions.blob.CString();
+  return paths;
 }
 
 // Asked before any file is opened: those that could be written must not be either, since all of
 // them change together.
-bool HasReadOnlyFile(const FBL_String& base) {
-  const FBL_FileExtensions& extensions = GetFileExtensions();
-  const FBL_String description = Join(base, extensions.description);
-  const auto header = FBL_DataFile::PeekHeader(description.CString());
+bool HasReadOnlyFile(const Log::Paths& paths) {
+  const auto header = FBL_DataFile::PeekHeader(paths[Log::kDescription].c_str());
   const u32 mode = header ? header->storageMode : 0;
-  const auto isReadOnly = [](const FBL_String& path) {
-    return platform::FileExists(path.CString()) && platform::IsReadOnlyFile(path.CString());
+  const auto isReadOnly = [&](Log::Role role) {
+    return HasFile(mode, role) && platform::FileExists(paths[role]) &&
+           platform::IsReadOnlyFile(paths[role]);
   };
-  return isReadOnly(description) || (HasOwnData(mode) && isReadOnly(Join(base, extensions.data))) ||
-         (HasOwnIndex(mode) && isReadOnly(Join(base, extensions.index))) ||
-         (HasOwnBLOB(mode) && isReadOnly(Join(base, extensions.blob)));
-}
-
-void RequireCache() {
-  if (GetMainCache() == nullptr) throw xFBL_Exception(kErrorCacheMissing);
+  return isReadOnly(Log::kDescription) || isReadOnly(Log::kData) || isReadOnly(Log::kIndex) ||
+         isReadOnly(Log::kBlob);
 }
 
 // Runs steps that must all be taken, and passes the first failure on at the end.
@@ -128,7 +133,7 @@ u32 FBL_DataBase::GetSegmentSize() const {
 // ---- Creating, opening and closing
 
 void FBL_DataBase::Create(const char* path, u32 segmentSize, u8 storageMode, u8 byteOrder) {
-  RequireCache();
+  RequireCache(GetMainCache());
   Close();
   try {
     FBL_WholeChange change(this);
@@ -144,7 +149,7 @@ void FBL_DataBase::Create(const char* path, u32 segmentSize, u8 storageMode, u8 
 }
 
 void FBL_DataBase::Open(const char* path, const char* password) {
-  RequireCache();
+  RequireCache(GetMainCache());
   Close();
   try {
     FBL_WholeChange change(this);
@@ -161,64 +166,52 @@ void FBL_DataBase::Open(const char* path, const char* password) {
   mIsComplete = true;
 }
 
-FBL_DataFile* FBL_DataBase::NewFile(const FBL_String& path, FBL_UndoLog::Role role) {
-  auto* const file = new FBL_DataFile(path.CString(), this);
+FBL_DataFile* FBL_DataBase::NewFile(const std::string& path, FBL_UndoLog::Role role) {
+  auto* const file = new FBL_DataFile(path.c_str(), this);
   file->SetUndoLog(*mUndoLog, role);
   return file;
 }
 
-void FBL_DataBase::MakeUndoLog(const FBL_String& basePath) {
-  const FBL_FileExtensions& extensions = GetFileExtensions();
-  FBL_UndoLog::Paths paths;
-  paths[FBL_UndoLog::kDescription] = Join(basePath, extensions.description).View();
-  paths[FBL_UndoLog::kData] = Join(basePath, extensions.data).View();
-  paths[FBL_UndoLog::kIndex] = Join(basePath, extensions.index).View();
-  paths[FBL_UndoLog::kBlob] = Join(basePath, extensions.blob).View();
-  mUndoLog = std::make_unique<FBL_UndoLog>(paths);
-}
-
 void FBL_DataBase::CreateFiles(const char* path, u32 segmentSize, u8 storageMode, u8 byteOrder) {
   if (storageMode == 0 || storageMode > 8) storageMode = 4;
-  const FBL_String base = GetBasePath(path);
-  const u32 descriptionSize = HasOwnData(storageMode) ? 4096 : segmentSize;
-  MakeUndoLog(base);
-  mDescriptionFile =
-      NewFile(Join(base, GetFileExtensions().description), FBL_UndoLog::kDescription);
+  const Log::Paths paths = GetPaths(path);
+  const u32 descriptionSize = HasFile(storageMode, Log::kData) ? 4096 : segmentSize;
+  mUndoLog = std::make_unique<FBL_UndoLog>(paths);
+  mDescriptionFile = NewFile(paths[Log::kDescription], Log::kDescription);
   mDescriptionFile->CreateNew(descriptionSize, storageMode, byteOrder);
   mUndoLog->Discard();
   mUndoLog->SetDescription(*mDescriptionFile);
   mDescriptionFile->Open();
 
-  MakeOtherFiles(base, storageMode);
-  if (HasOwnData(storageMode)) {
+  MakeOtherFiles(paths, storageMode);
+  if (HasFile(storageMode, Log::kData)) {
     mDataFile->CreateNew(segmentSize, storageMode, byteOrder);
     mDataFile->Open();
   }
-  if (HasOwnIndex(storageMode)) {
+  if (HasFile(storageMode, Log::kIndex)) {
     mIndexFile->CreateNew(segmentSize, storageMode,
                           storageMode == 6 ? kDefaultByteOrder : byteOrder);
     mIndexFile->Open();
   }
-  if (HasOwnBLOB(storageMode) && mBLOBFile->FBL_FileWin::Exists()) mBLOBFile->Delete();
+  if (HasFile(storageMode, Log::kBlob) && mBLOBFile->FBL_FileWin::Exists()) mBLOBFile->Delete();
 }
 
 // Nothing is written before the keys and the password are known to be right.
 void FBL_DataBase::OpenFiles(const char* path, const char* password) {
-  const FBL_String base = GetBasePath(path);
-  const FBL_String description = Join(base, GetFileExtensions().description);
-  FBL_FileWin(description.CString()).Open();  // tells what is wrong with the path
+  const Log::Paths paths = GetPaths(path);
+  const char* const description = paths[Log::kDescription].c_str();
+  FBL_FileWin(description).Open();  // tells what is wrong with the path
   // The undo log must wait for the data: it can be played back only once.
-  const auto peeked = FBL_DataFile::PeekHeader(description.CString());
-  const FBL_String data = Join(base, GetFileExtensions().data);
-  if (peeked && HasOwnData(peeked->storageMode) && !platform::FileExists(data.CString())) {
+  const auto peeked = FBL_DataFile::PeekHeader(description);
+  if (peeked && HasFile(peeked->storageMode, Log::kData) &&
+      !platform::FileExists(paths[Log::kData])) {
     throw xFBL_Exception(kErrorFileNotFound);
   }
-  MakeUndoLog(base);
+  mUndoLog = std::make_unique<FBL_UndoLog>(paths);
   const bool isSound = mUndoLog->PlayBack();
-  const bool isForReading = HasReadOnlyFile(base);
-  mDescriptionFile = NewFile(description, FBL_UndoLog::kDescription);
+  if (HasReadOnlyFile(paths)) mUndoLog->SetForReading();
+  mDescriptionFile = NewFile(description, Log::kDescription);
   mUndoLog->SetDescription(*mDescriptionFile);
-  if (isForReading) mDescriptionFile->SetForReading();
   mDescriptionFile->Open();
   const FBL_DataFileHeader& header = mDescriptionFile->GetHeader();
   const u32 mode = header.storageMode;
@@ -227,19 +220,16 @@ void FBL_DataBase::OpenFiles(const char* path, const char* password) {
     throw xFBL_WrongStructureEncryptionKey();
   }
 
-  MakeOtherFiles(base, mode);
-  if (isForReading) {
-    for (FBL_DataFile* const file : GetFiles()) file->SetForReading();
-  }
+  MakeOtherFiles(paths, mode);
   if (mStructureEncryptor && header.FormatVersion() >= kFirstWithItems) CheckStructureKey();
 
-  if (HasOwnData(mode)) {
+  if (HasFile(mode, Log::kData)) {
     if (!mDataFile->Exists()) throw xFBL_Exception(kErrorFileNotFound);
     mDataFile->Open();
   }
   if (!CheckPassword(password)) throw xFBL_Exception(kErrorWrongPassword);
 
-  if (HasOwnIndex(mode)) {
+  if (HasFile(mode, Log::kIndex)) {
     // Indexes can be built anew.
     if (!mIndexFile->Exists()) {
       mIndexFile->CreateNew(kLateSegmentSize, static_cast<u8>(mode), header.byteOrder);
@@ -255,16 +245,14 @@ void FBL_DataBase::OpenFiles(const char* path, const char* password) {
   }
 }
 
-void FBL_DataBase::MakeOtherFiles(const FBL_String& basePath, u32 storageMode) {
-  const FBL_FileExtensions& extensions = GetFileExtensions();
-  const auto make = [&](const FBL_String& extension, FBL_UndoLog::Role role) {
-    return NewFile(Join(basePath, extension), role);
+void FBL_DataBase::MakeOtherFiles(const Log::Paths& paths, u32 storageMode) {
+  const auto make = [&](Log::Role role, FBL_DataFile* other) {
+    return HasFile(storageMode, role) ? NewFile(paths[role], role) : other;
   };
-  using Log = FBL_UndoLog;
-  mDataFile = HasOwnData(storageMode) ? make(extensions.data, Log::kData) : mDescriptionFile;
-  mIndexFile = HasOwnIndex(storageMode) ? make(extensions.index, Log::kIndex) : mDataFile;
-  mBLOBFile = HasOwnBLOB(storageMode) ? make(extensions.blob, Log::kBlob) : mDataFile;
-  mBLOBFileReady = !HasOwnBLOB(storageMode);
+  mDataFile = make(Log::kData, mDescriptionFile);
+  mIndexFile = make(Log::kIndex, mDataFile);
+  mBLOBFile = make(Log::kBlob, mDataFile);
+  mBLOBFileReady = mBLOBFile == mDataFile;
 }
 
 void FBL_DataBase::Close() {
@@ -346,15 +334,9 @@ FBL_DataBase::Files FBL_DataBase::GetFiles() const {
   return files;
 }
 
+// When one of the files can't be written, none is opened for that.
 void FBL_DataBase::UpdateReadOnly() {
-  mReadOnly = false;
-  for (FBL_DataFile* const file : {mDescriptionFile, mDataFile, mBLOBFile}) {
-    if (!file) continue;
-    const bool isReadOnly =
-        file->IsOpen() ? file->IsReadOnly()
-                       : file->Exists() && platform::IsReadOnlyFile(file->GetPath().CString());
-    mReadOnly = mReadOnly || isReadOnly;
-  }
+  mReadOnly = mDescriptionFile->IsReadOnly();
 }
 
 void FBL_DataBase::Flush() {

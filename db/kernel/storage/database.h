@@ -142,15 +142,14 @@ class FBL_DataBase {
   friend class FBL_Operation;
   using Files = std::vector<FBL_DataFile*>;
 
-  void MakeOtherFiles(const FBL_String& basePath, u32 storageMode);
+  void MakeOtherFiles(const FBL_UndoLog::Paths& paths, u32 storageMode);
   void CreateFiles(const char* path, u32 segmentSize, u8 storageMode, u8 byteOrder);
   void OpenFiles(const char* path, const char* password);
   Files GetFiles() const;  // each once, the description file first
   bool IsOnlyIndex(const FBL_DataFile* file) const {
     return file == mIndexFile && file != mDataFile;
   }
-  FBL_DataFile* NewFile(const FBL_String& path, FBL_UndoLog::Role role);
-  void MakeUndoLog(const FBL_String& basePath);
+  FBL_DataFile* NewFile(const std::string& path, FBL_UndoLog::Role role);
   void CloseFiles(bool isSaved);
   void StampVersion(u16 schemaVersion);
   void StoreSetting(i32 item, char value);

@@ -7,6 +7,7 @@
 #include <random>
 
 #include "base/error.h"
+#include "platform/temporary_folder.h"
 #include "storage/cache.h"
 #include "storage/error_code.h"
 
@@ -38,7 +39,6 @@ class Items : public FBL_ItemTable {
   }
   FBL_String GetTextValue(RecID row) override { return GetValue(row); }
   void DeleteItem(RecID) override {}
-  void FlushItems() override {}
   FBL_CipherHandle GetItemEncryptor() const override { return encryptor; }
   FBL_CipherHandle GetItemDecryptor() const override { return decryptor; }
   void ReplaceItemCiphers(const FBL_CipherHandle&, const FBL_CipherHandle& newEncryptor,
@@ -101,15 +101,8 @@ class TestedDatabase : public FBL_DataBase {
 
 class DatabaseTest : public testing::Test {
  protected:
-  DatabaseTest() {
-    InitCaches(1);
-    platform::DeleteFile(mFolder);
-    fs::create_directory(mFolder);
-  }
-  ~DatabaseTest() override {
-    FreeCaches();
-    fs::remove_all(mFolder);
-  }
+  DatabaseTest() { InitCaches(1); }
+  ~DatabaseTest() override { FreeCaches(); }
 
   // The extensions of the files that exist, in alphabetical order.
   std::string Files() const {
@@ -120,8 +113,9 @@ class DatabaseTest : public testing::Test {
     return files;
   }
 
-  std::string mFolder = platform::MakeTemporaryFile("kesk-database-");
-  std::string mPath = mFolder + "/test";
+  const platform::TemporaryFolder mOwnFolder;
+  const std::string mFolder = mOwnFolder.Path();
+  const std::string mPath = mFolder + "/test";
 };
 
 std::vector<FBL_DataFile*> Roles(FBL_DataBase& database) {

@@ -131,6 +131,7 @@ void FBL_EmbededFile::ReplaceFile(FBL_EmbededFile& replaced) {
   if (mContainer != replaced.mContainer) throw xFBL_Exception(kErrorAssertionFailed);
   mContainer->RequireWritable();
   Flush();
+  replaced.StoreState();  // later it would go into the new content
   mContainer->ReplaceEmbeddedFile(replaced.mId, mId);
 
   mId = replaced.mId;

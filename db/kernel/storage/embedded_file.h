@@ -42,7 +42,6 @@ struct FBL_FileDescriptor {
   u64 length = 0;
   FBL_FileId id;
 
-  // An entry that was only half written when a process ended has no id or no segment.
   bool IsLive() const { return !id.IsNone() && firstSegment != 0; }
 };
 
@@ -113,15 +112,16 @@ class FBL_FileStream : public FBL_EmbededFile {
  public:
   using FBL_EmbededFile::FBL_EmbededFile;
 
-  u32 WriteString(const char* text);  // u32 length, then the bytes; returns length + 4
-  u32 ReadString(FBL_String& text);   // throws 307 when the length passes the end of the file
-
-  void WriteU8(u8 value);
-  void WriteU16(u16 value);
-  void WriteU32(u32 value);
+  u32 ReadString(FBL_String& text);  // u32 length, then the bytes; 307 when there are fewer
   u8 ReadU8();
   u16 ReadU16();
   u32 ReadU32();
+
+  // Only tests write such streams.
+  u32 WriteString(const char* text);  // returns length + 4
+  void WriteU8(u8 value);
+  void WriteU16(u16 value);
+  void WriteU32(u32 value);
 };
 
 // A file of 32-bit words, one per record: the thread that locks it. In the machine's own order.

@@ -7,17 +7,7 @@
 #include "base/error.h"
 #include "storage/cache.h"
 
-namespace {
-
-FBL_Cache& ExistingMainCache() {
-  FBL_Cache* const cache = GetMainCache();
-  if (!cache) throw xFBL_Exception(kErrorCacheMissing);
-  return *cache;
-}
-
-}  // namespace
-
-FBL_File::FBL_File() : FBL_File(ExistingMainCache()) {}
+FBL_File::FBL_File() : FBL_File(RequireCache(GetMainCache())) {}
 
 FBL_File::FBL_File(FBL_Cache& cache) : mCache(&cache) {}
 
@@ -52,7 +42,7 @@ void FBL_File::Flush() {
 }
 
 u32 FBL_File::GetClusterSize(u64 /*offset*/) {
-  return mClusterSize;
+  return 0xFFFFFFFF;
 }
 
 void FBL_File::GetPrefetchRange(u64& start, u64& end, u32& unit) {
@@ -66,7 +56,6 @@ void FBL_File::ResetState() {
   mLength = 0;
   mPosition = 0;
   mOpenCount = 0;
-  mClusterSize = 0xFFFFFFFF;
   mWriteThrough = false;
   mPrefetchStart = 0;
   mPrefetchEnd = 0;

@@ -76,14 +76,15 @@ class FBL_File : public FBL_BlockLocker {
   // over it, but it is neither stored nor counted.
   u32 ReadLine(void* buffer, u32 maximum, u8 stop);
 
-  // Clears the bytes of the range that lie inside the file (count 0: up to its end), and flushes.
-  void ZeroRange(u64 start, u64 count);
-
   void SetPrefetchRange(u64 start, u64 end);  // (0, 0) for none
   void SetPrefetchSize(u32 unit);             // 0, or more than the cache holds: a tenth of it
   u32 GetPrefetchSize() const { return mPrefetchUnit; }
+
+  // Only tests use these. ZeroRange clears the bytes of the range that lie inside the file (count
+  // 0: up to its end), and flushes.
   void SetWriteThrough(bool writeThrough);
   bool IsWriteThrough() const { return mWriteThrough; }
+  void ZeroRange(u64 start, u64 count);
 
   FBL_Cache& GetCache() const { return *mCache; }
   const FBL_CipherHandle& GetWriteCipher() const { return mWriteCipher; }
@@ -115,7 +116,6 @@ class FBL_File : public FBL_BlockLocker {
   std::map<u64, FBL_Block*> mBlocks;  // by file offset; the cache keeps it
   FBL_RegionTable mFirstBlocks;
   FBL_Block* mCurrentBlock = nullptr;
-  u32 mClusterSize = 0xFFFFFFFF;
   bool mWriteThrough = false;
   u64 mPrefetchStart = 0;
   u64 mPrefetchEnd = 0;

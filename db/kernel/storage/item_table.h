@@ -27,7 +27,6 @@ class FBL_ItemTable {
   i32 GetItemInt(RecID parent, i32 item);  // a missing item reads as 0
 
   virtual void DeleteItem(RecID row) = 0;  // with all rows below it
-  virtual void FlushItems() = 0;
 
   // The ciphers of the stored structure.
   virtual FBL_CipherHandle GetItemEncryptor() const = 0;

@@ -26,13 +26,9 @@ void FBL_SegmentLinkTable::Clear() {
 void FBL_SegmentLinkTable::Set(u32 segment, u32 link) {
   u32& entry = mLinks[segment - 1];
   if (entry == link) return;
-  if (entry == kFree) {
-    --mFreeCount;
-    mTaken[segment - 1] = !mFreed[segment - 1];
-  }
+  if (entry == kFree) --mFreeCount;
   if (link == kFree) {
     ++mFreeCount;
-    mFreed[segment - 1] = !mTaken[segment - 1];
     mLowestFree = std::min(mLowestFree, segment);
   }
   entry = link;
@@ -52,18 +48,12 @@ u32 FBL_SegmentLinkTable::FindPrevious(u32 segment) const {
 void FBL_SegmentLinkTable::AddFreeEntries(u32 count) {
   const u32 firstPage = Capacity() / kPageEntries;
   mLinks.resize(mLinks.size() + count, kFree);
-  mTaken.resize(mLinks.size());
-  mFreed.resize(mLinks.size());
   mFreeCount += count;
   for (u32 page = firstPage; page < Capacity() / kPageEntries; ++page) mChangedPages.insert(page);
 }
 
-bool FBL_SegmentLinkTable::WasFree(u32 segment) const {
-  if (segment > Capacity()) return true;
-  return mTaken[segment - 1] || (Get(segment) == kFree && !mFreed[segment - 1]);
-}
-
 void FBL_SegmentLinkTable::OnFlushed() {
-  mTaken.assign(mLinks.size(), false);
-  mFreed.assign(mLinks.size(), false);
+  mWasUsed.resize(mLinks.size());
+  std::transform(mLinks.begin(), mLinks.end(), mWasUsed.begin(),
+                 [](u32 link) { return link != kFree; });
 }

@@ -30,7 +30,7 @@ class FBL_SegmentLinkTable {
   void AddFreeEntries(u32 count);  // a multiple of 256
 
   // Whether nothing in the file depends on what the segment holds: it was free at the last flush.
-  bool WasFree(u32 segment) const;
+  bool WasFree(u32 segment) const { return segment > mWasUsed.size() || !mWasUsed[segment - 1]; }
   void OnFlushed();
 
   // What changed since ClearChanges: calls visit(bytes, offset in the file, count) for each piece.
@@ -45,8 +45,7 @@ class FBL_SegmentLinkTable {
 
   std::vector<u32> mLinks;
   std::set<u32> mChangedPages;  // of 256 entries each
-  std::vector<bool> mTaken;     // since the last flush, having been free
-  std::vector<bool> mFreed;     // since the last flush, having been in use
+  std::vector<bool> mWasUsed;   // at the last flush
   u32 mFreeCount = 0;
   u32 mLowestFree = 1;  // no segment below is free
 };

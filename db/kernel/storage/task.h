@@ -31,8 +31,8 @@ class FBL_Task {
   bool IsStopped() const { return mState >= kFinished; }
   const FBL_String& GetName() const { return mName; }
   u32 GetErrorCode() const { return mErrorCode; }
-  u16 GetProgress() const { return mProgress; }
 
+  // Observers, which only tests set.
   void SetObserver(std::unique_ptr<FBL_Progresser> observer);  // the task's own
   void SetObserver(FBL_Progresser* observer);                  // the caller's
   bool IsObserved() const { return mObserver != nullptr; }

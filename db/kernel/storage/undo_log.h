@@ -27,8 +27,9 @@ class FBL_UndoLog {
   FBL_UndoLog(const FBL_UndoLog&) = delete;
   FBL_UndoLog& operator=(const FBL_UndoLog&) = delete;
 
-  // False where no log can be made: then the containers may only be read.
-  bool IsWritable() const { return mIsWritable; }
+  // False where no log can be made, or after SetForReading: the containers may only be read.
+  bool IsWritable() const { return mIsWritable && !mIsForReading; }
+  void SetForReading() { mIsForReading = true; }
 
   // Takes the containers back to the last flush; none may be open. False when a process had left
   // them open and nothing tells what was flushed. Throws 5 when they can't be written.
@@ -78,6 +79,7 @@ class FBL_UndoLog {
   platform::OsFile mFile;
   FBL_FileWin* mDescription = nullptr;
   bool mIsWritable = false;
+  bool mIsForReading = false;
   bool mIsOnDisk = false;    // the file's name, and the open word
   bool mIsDoubtful = false;  // what was flushed isn't known until the next flush
   bool mHoldsSecrets = false;

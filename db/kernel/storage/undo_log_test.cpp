@@ -10,6 +10,7 @@
 #include <map>
 #include <random>
 
+#include "platform/temporary_folder.h"
 #include "storage/cache.h"
 #include "storage/database.h"
 #include "storage/error_code.h"
@@ -49,8 +50,6 @@ class UndoLogTest : public testing::Test {
 
   UndoLogTest() {
     InitCaches(1);
-    platform::DeleteFile(mFolder);
-    fs::create_directory(mFolder);
     mDatabase = std::make_unique<PlainDatabase>();
     mDatabase->Create(Path().c_str(), 1024, 4, 0);
     Write("flushed");
@@ -67,7 +66,6 @@ class UndoLogTest : public testing::Test {
   ~UndoLogTest() override {
     mDatabase.reset();
     FreeCaches();
-    fs::remove_all(mFolder);
   }
 
   std::string Path() const { return mFolder + "/test.ydb"; }
@@ -114,7 +112,8 @@ class UndoLogTest : public testing::Test {
     return CodeOf([this] { mDatabase->Open(Path().c_str(), nullptr); });
   }
 
-  std::string mFolder = platform::MakeTemporaryFile("kesk-undo-");
+  const platform::TemporaryFolder mOwnFolder;
+  const std::string mFolder = mOwnFolder.Path();
   std::unique_ptr<PlainDatabase> mDatabase;
   Files mClosed;
   Files mKilled;

@@ -235,7 +235,7 @@ TEST_F(IndexedTableTest, ATakenValueStopsAnUpdateBeforeAnythingIsWritten) {
   EXPECT_THROW(table->UpdateRecord(true), xFBL_FieldIsUnique);
   EXPECT_EQ(Find(1, "second"), std::set<RecID>{2});
   EXPECT_TRUE(Find(1, "third").empty());
-  table->ReloadFields();
+  table->GoToRecord(2);
   EXPECT_EQ(TextOf(name), "second");
 
   table->FirstRecord();

@@ -370,10 +370,6 @@ void FBL_Table::SetBlank() {
   for (FBL_BaseField* const field : mFields) field->SetBlank();
 }
 
-void FBL_Table::ReloadFields() {
-  if (mCurrentRecord != 0) LoadFields(false);
-}
-
 // ---- Locks
 
 FBL_ULongFile& FBL_Table::GetLockFile() {

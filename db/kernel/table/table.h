@@ -57,7 +57,6 @@ class FBL_Table : public FBL_FieldTable {
   virtual bool PrevRecord();
   virtual bool GoToRecord(RecID record);  // false, and nothing changed, when there is none
   void SetBlank();                        // the current values, not the record
-  void ReloadFields();                    // the current record's values once more
 
   bool LockRecord(RecID record);    // false: another thread holds it, or there is none
   void UnlockRecord(RecID record);  // throws 307 when the calling thread doesn't hold it

@@ -83,7 +83,7 @@ TEST_F(PlainTableTest, KeepsWhatIsStored) {
   Field(1).SetFromText("-1");
   table->UpdateRecord(true);
   Field(1).SetBlank();
-  table->ReloadFields();
+  table->GoToRecord(7);
   EXPECT_EQ(Number(), -1);
   table->SetBlank();
   table->AddRecord();

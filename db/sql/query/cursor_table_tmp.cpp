@@ -42,22 +42,6 @@ u8 GetColumnType(const SQL_SelectExpr& item) {
   return isRecord ? kTypeULong : type;
 }
 
-// For columns that hold values of the field.
-OBL_BaseObject::FieldSettings GetSettings(const FBL_BaseField& field) {
-  OBL_BaseObject::FieldSettings settings;
-  if (const auto* const text = dynamic_cast<const BF_STRING*>(&field)) {
-    settings.size = text->GetMaxLength();
-    settings.language = FindOrAddLanguage(text->GetLanguage().GetName().CString());
-  } else if (const auto* const blob = dynamic_cast<const BF_BLOB*>(&field)) {
-    settings.size = blob->GetSegmentSize();
-    const auto* const longText = dynamic_cast<const BF_TEXT*>(blob);
-    if (longText) {
-      settings.language = FindOrAddLanguage(longText->GetLanguage().GetName().CString());
-    }
-  }
-  return settings;
-}
-
 }  // namespace
 
 // Not by way of Drop, which empties the object first and does nothing for a read-only one.
@@ -140,7 +124,8 @@ void OBL_CursorTable_Tmp::AddColumn(const SQL_SelectExpr& item) {
   const bool isAggregate = item.IsAggregate();
   const bool hasValues = item.kind == SQL_SelectExpr::kField || item.kind == SQL_SelectExpr::kMin ||
                          item.kind == SQL_SelectExpr::kMax;
-  const auto settings = hasValues ? GetSettings(*item.field) : OBL_BaseObject::FieldSettings();
+  const auto settings =
+      hasValues ? OBL_BaseObject::GetSettings(*item.field) : OBL_BaseObject::FieldSettings();
   const FBL_String wanted = GetColumnName(item);
   const bool isRecID = CompareNoCaseUpTo(wanted, kRecIDName) == 0;
   FBL_String name(wanted);

@@ -227,7 +227,6 @@ void OBL_BinRelation::MakeIndex(u16 branch, BranchKind otherKind, Pairs pairs) {
   Branch& side = GetBranch(branch);
   const FBL_FileId id = side.index->GetId();
   auto made = side.NewIndex({id.word, kRebuiltKind, id.position}, otherKind);
-  made->Delete();
   made->Create();
   try {
     if (branch == 2) {
@@ -237,7 +236,6 @@ void OBL_BinRelation::MakeIndex(u16 branch, BranchKind otherKind, Pairs pairs) {
     FBL_OpenedFile opened(*made);
     for (const auto& [key, record] : pairs) made->InsertRecord(record, &key);
     opened.Close();
-    made->Flush();
     if (side.index->Exists()) {
       made->ReplaceFile(*side.index);
     } else {
@@ -300,7 +298,6 @@ void OBL_BinRelation::Drop() {
   FBL_ItemTable* const items = GetLinkDataBase() ? GetLinkDataBase()->GetItemTable() : nullptr;
   if (items && GetItemRow() != 0 && !GetLinkDataBase()->IsReadOnly()) {
     items->DeleteItem(GetItemRow());
-    items->FlushItems();
   }
   delete this;
 }

@@ -1,0 +1,88 @@
+// Compiles a program of tests/language for PowerPC and runs it in place. Exceptions can't be caught
+// there: a program that has clauses for them ends with the first one, and must have printed what is
+// expected until then.
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+
+#include "bridge.h"
+#include "code/linker.h"
+#include "engine/compiler.h"
+#include "engine/intrinsics.h"
+#include "language_program.h"
+#include "runtime/built_ins.h"
+#include "script_base/check.h"
+
+namespace {
+
+bool HasClauses(const LanguageProgram& program) {
+  return std::any_of(program.lines.begin(), program.lines.end(), [](const std::string& line) {
+    const std::size_t start = line.find_first_not_of(' ');
+    return start != line.npos && line.compare(start, 9, "Exception") == 0;
+  });
+}
+
+class ExpectedOutput : public RuntimeServices {
+ public:
+  explicit ExpectedOutput(const LanguageProgram& program) : mProgram(program) {}
+
+  void Begin() { mCount = 0; }
+
+  void Print(const char* text, std::int32_t length) override {
+    const std::string printed(text, length);
+    const std::string wanted = mCount < Expected().size() ? Expected()[mCount] : "nothing";
+    mCount++;
+    if (mCount <= Expected().size() && printed == wanted) return;
+    std::printf("Output %zu is \"%s\", not %s\n", mCount, printed.c_str(), wanted.c_str());
+    std::exit(EXIT_FAILURE);
+  }
+
+  void ReportRuntimeError(std::uint8_t code, std::int32_t) override {
+    std::printf("Runtime error %d after %zu of %zu outputs\n", code, mCount, Expected().size());
+    std::exit(HasClauses(mProgram) && code == kRuntimeErrorException ? EXIT_SUCCESS : EXIT_FAILURE);
+  }
+
+  bool IsComplete() const {
+    std::printf("%zu of %zu outputs\n", mCount, Expected().size());
+    return mCount == Expected().size();
+  }
+
+ private:
+  const std::vector<std::string>& Expected() const { return mProgram.expected; }
+
+  const LanguageProgram& mProgram;
+  std::size_t mCount = 0;
+};
+
+std::unique_ptr<LinkedProgram> Build(const std::string& source) {
+  SimpleVector<CompileError> errors;
+  const std::unique_ptr<CodeUnit> unit =
+      Compile(source.c_str(), Target::kPowerPC, BuildIntrinsics(), errors);
+  for (const CompileError& error : errors) {
+    std::printf("Error %d in line %d\n", error.number, error.line + 1);
+  }
+  if (!unit) return nullptr;
+  StringMap symbols;
+  BuildRuntimeSymbols(symbols);
+  symbols.Add(kGateName, reinterpret_cast<std::uintptr_t>(&PowerPCGate));
+  return Link(*unit, symbols);
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  if (count != 2) return EXIT_FAILURE;
+  const LanguageProgram program = ReadProgram(arguments[1]);
+  const std::unique_ptr<LinkedProgram> linked = Build(program.Source());
+  if (!linked) {
+    std::puts("No program was made");
+    return EXIT_FAILURE;
+  }
+  ExpectedOutput output(program);
+  for (int run = 0; run < 2; run++) {
+    output.Begin();
+    linked->Run(output);
+    if (!output.IsComplete()) return EXIT_FAILURE;
+  }
+  return CountFailedAssertions() == 0 ? EXIT_SUCCESS : EXIT_FAILURE;
+}
