@@ -535,6 +535,7 @@ TEST_F(KitDataBaseTest, QueriesComputeFromStoredValues) {
   FieldOf<YDK_Long>("t", "a").SetValue(-50);
   EXPECT_EQ(Select("select f, s from t"), (Rows{"2 1", "4 2"}));
   EXPECT_EQ(Select("select Max(f), Min(f) from t"), Rows{"4 2"});
+  EXPECT_EQ(Select("select a from t where s = '2'"), Rows{"2"});
   EXPECT_EQ(Select("select distinct s from t order by s desc"), (Rows{"2", "1"}));
   Run("insert into u (f, s) select f, s from t");
   EXPECT_EQ(Select("select f, s from u"), (Rows{"2 1", "4 2"}));

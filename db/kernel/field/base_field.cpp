@@ -285,10 +285,6 @@ void FBL_BaseField::CompileMethod() {
   }
 }
 
-void FBL_BaseField::SetMethodNull(bool isNull) {
-  mMethod = isNull ? std::make_unique<OBL_Item>() : nullptr;
-}
-
 // ---- Changing a stored record
 
 namespace {
@@ -326,7 +322,7 @@ bool FBL_BaseField::StoreChange(RecID record, bool keepsIndex) {
 void FBL_BaseField::IndexRemoveStored(RecID record) {
   const OldValueScope old{*this};
   TryIndex([&] {
-    const FBL_StoredValues formulaInput(HasMethod() ? mTable : nullptr);
+    const FBL_StoredValues formulaInput(HasMethod());
     if (GetIndex()) LoadOldValue();  // the current one may be unreadable
     IndexRemove(record, true);
   });
@@ -356,16 +352,4 @@ void FBL_BaseField::FreeOldValue() {
   mOldValue.clear();
 }
 
-// ---- State
-
-FBL_StoredValues::FBL_StoredValues(const FBL_FieldTable* table) {
-  if (table) table->CollectFormulaInput(mFields);
-  for (FBL_BaseField* const field : mFields) {
-    mRecords.push_back(field->GetCurrentRecID());
-    field->SetCurrentRecID(0);
-  }
-}
-
-FBL_StoredValues::~FBL_StoredValues() {
-  for (size_t i = 0; i < mFields.size(); ++i) mFields[i]->SetCurrentRecID(mRecords[i]);
-}
+thread_local u32 FBL_StoredValues::sScopes = 0;

@@ -3,7 +3,7 @@
 
 #include <cstring>
 #include <memory>
-#include <optional>
+#include <memory_resource>
 #include <vector>
 
 #include "base/error.h"
@@ -149,15 +149,14 @@ class FBL_BaseField : public FBL_IndexedField {
   // Comes before the current value is read. Computes it and its null flag for the current record,
   // when there is a formula. Throws 326 when it is enciphered with a key that hasn't been given.
   void UpdateCalculatedValue();
-  // From now on the formula reads stored values only, not those that the fields it uses hold for
-  // their current record. For a clone that is in no table.
+  // For FBL_FieldApart: from now on the formula reads stored values only, not those that the fields
+  // it uses hold for their current record, and it is NULL while this field is on no record.
   void ComputeFromStoredValues() { mComputesFromStored = true; }
+  // For formulas: whether the field's current value is the one to take for a record.
+  bool ShowsValueOf(RecID record) const;
   bool IsMethodDirty();
   void SetMethodText(const char* text, bool store, bool compile);
   void CompileMethod();  // over the fields of its table
-  // For a clone that is in no table: whether its formula is NULL, since it shows no record. Record
-  // 0 would be the one that the table is adding.
-  void SetMethodNull(bool isNull);
 
   // ---- Changing a stored record
   // Stores the current value in place of that of the record, the current one, unless they are
@@ -265,12 +264,13 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual void Create();  // the storage of a new field, and its items
   virtual void Flush();
   virtual void SetFileIds(u16 position);
-  // Takes over the stored values of a field of another kind; the source's files are deleted once
-  // this field's are complete.
+  // Takes over the stored values of a field of another kind, and the flags that this kind allows.
+  // For a new field that is in no table yet; the source's files are deleted once this field's are
+  // complete.
   virtual void ConvertFrom(FBL_BaseField& source, bool dropSourceIndex);
   // After ConvertFrom: takes over what else the source has, its place among the system items, its
-  // NULLs, formula, and the flags that this kind allows. The caller puts it in the source's place
-  // in the table, calls AttachIndex and deletes the source.
+  // NULLs and formula. The caller puts it in the source's place in the table, calls AttachIndex and
+  // deletes the source.
   void Replace(FBL_BaseField& source);
   FBL_DataFile& ChooseContainerFile(bool forBlob);
 
@@ -282,11 +282,10 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual void SetEncryption(const FBL_KeyHandle& key);
   virtual void ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey);
   virtual void SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use);
-  virtual void ReplaceCiphers(const FBL_CipherHandle& oldDecryptor,
-                              const FBL_CipherHandle& newEncryptor,
-                              const FBL_CipherHandle& newDecryptor);
-  virtual FBL_CipherHandle GetEncryptor() const;
-  virtual FBL_CipherHandle GetDecryptor() const;
+  void ReplaceCiphers(const FBL_CipherHandle& oldDecryptor, const FBL_CipherHandle& newEncryptor,
+                      const FBL_CipherHandle& newDecryptor);
+  FBL_CipherHandle GetEncryptor() const;
+  FBL_CipherHandle GetDecryptor() const;
 
   // ---- The diagnosis report: true when nothing was found
   virtual bool Diagnose(FBL_String& report, bool verbose);
@@ -332,10 +331,8 @@ class FBL_BaseField : public FBL_IndexedField {
 
   void StoreNullBit(RecID record);  // the current null flag, when there is a nulls file
 
-  // For ReplaceCiphers: the index is enciphered anew, or builds itself anew.
-  void ReplaceIndexCiphers(const FBL_CipherHandle& oldDecryptor,
-                           const FBL_CipherHandle& newEncryptor,
-                           const FBL_CipherHandle& newDecryptor);
+  // The one with the values themselves; null when there is none.
+  virtual FBL_EmbededFile* GetEncipheredFile() const { return mProperties->valueFile.get(); }
 
   // Whether changed properties can be written to the system items now.
   bool MayStoreItems() const;
@@ -402,18 +399,24 @@ class FBL_BaseField : public FBL_IndexedField {
 
 // Formulas read the fields' current values for the current record: those may not be stored yet, or
 // another object may have changed the record since. For a scope they get the stored ones for every
-// record, as keys of an index need them. Meanwhile the stored fields are on no record.
+// record, as keys of an index need them.
 class FBL_StoredValues {
  public:
-  explicit FBL_StoredValues(const FBL_FieldTable* table);
+  explicit FBL_StoredValues(bool areWanted = true) : mAreWanted(areWanted) { sScopes += areWanted; }
   FBL_StoredValues(const FBL_StoredValues&) = delete;
   FBL_StoredValues& operator=(const FBL_StoredValues&) = delete;
-  ~FBL_StoredValues();
+  ~FBL_StoredValues() { sScopes -= mAreWanted; }
+
+  static bool AreWanted() { return sScopes != 0; }
 
  private:
-  std::vector<FBL_BaseField*> mFields;
-  std::vector<RecID> mRecords;  // that the fields are on
+  static thread_local u32 sScopes;  // that want them
+  const bool mAreWanted;
 };
+
+inline bool FBL_BaseField::ShowsValueOf(RecID record) const {
+  return record == mCurrentRecID && !FBL_StoredValues::AreWanted();
+}
 
 template <class F>
 bool FBL_BaseField::TryIndex(F&& change) {
@@ -430,10 +433,10 @@ template <class F>
 bool FBL_BaseField::Evaluate(void* out, F&& compute) {
   FBL_FieldProperties& properties = *mProperties;
   OBL_Item* const method = GetMethod();
-  if (method && !properties.isEvaluating) {
+  const bool isNowhere = mComputesFromStored && mCurrentRecID == 0;
+  if (method && !properties.isEvaluating && !isNowhere) {
     const EvaluationMark mark(properties);
-    std::optional<FBL_StoredValues> formulaInput;
-    if (mComputesFromStored) formulaInput.emplace(mTable);
+    const FBL_StoredValues formulaInput(mComputesFromStored);
     compute(*method);
     if (!method->IsNull()) return true;
   }

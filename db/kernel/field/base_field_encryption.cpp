@@ -1,19 +1,17 @@
-#include <vector>
-
 #include "base/error.h"
 #include "field/base_field.h"
 #include "field/field_items.h"
 
-// The value file, the second file and the index are enciphered, the NULL marks and the map for
-// sorting are not. Kinds whose values lie elsewhere say so.
+// The file with the values and the index are enciphered, the NULL marks and the map for sorting are
+// not.
 
 FBL_CipherHandle FBL_BaseField::GetEncryptor() const {
-  const FBL_EmbededFile* const file = mProperties->valueFile.get();
+  const FBL_EmbededFile* const file = GetEncipheredFile();
   return file ? file->GetWriteCipher() : nullptr;
 }
 
 FBL_CipherHandle FBL_BaseField::GetDecryptor() const {
-  const FBL_EmbededFile* const file = mProperties->valueFile.get();
+  const FBL_EmbededFile* const file = GetEncipheredFile();
   return file ? file->GetReadCipher() : nullptr;
 }
 
@@ -105,47 +103,24 @@ void FBL_BaseField::ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyH
 }
 
 void FBL_BaseField::SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use) {
-  FBL_FieldProperties& properties = *mProperties;
-  if (properties.valueFile) properties.valueFile->SetCipher(cipher, use);
-  if (properties.secondFile) properties.secondFile->SetCipher(cipher, use);
-  if (properties.index) GetIndex()->SetCipher(cipher, use);
+  if (FBL_EmbededFile* const file = GetEncipheredFile()) file->SetCipher(cipher, use);
+  if (FBL_SecondaryIndex* const index = GetIndex()) index->SetCipher(cipher, use);
 }
 
 void FBL_BaseField::ReplaceCiphers(const FBL_CipherHandle& oldDecryptor,
                                    const FBL_CipherHandle& newEncryptor,
                                    const FBL_CipherHandle& newDecryptor) {
-  FBL_FieldProperties& properties = *mProperties;
-  const FBL_CipherHandle encryptor = GetIndexEncryptor();
   const FBL_CipherHandle decryptor = GetIndexDecryptor();
   if (!AreSameCipher(decryptor, oldDecryptor)) return;
-
-  std::vector<FBL_EmbededFile*> done;
-  try {
-    for (FBL_EmbededFile* const file : {properties.valueFile.get(), properties.secondFile.get()}) {
-      if (!file) continue;
-      file->ChangeCipher(decryptor, newEncryptor, newDecryptor);
-      done.push_back(file);
-    }
-  } catch (...) {
-    GetDataBase()->RunForGood([&] {
-      for (FBL_EmbededFile* const file : done) {
-        file->ChangeCipher(newDecryptor, encryptor, decryptor);
-      }
-    });
-    throw;
+  if (FBL_EmbededFile* const file = GetEncipheredFile()) {
+    file->ChangeCipher(decryptor, newEncryptor, newDecryptor);
   }
-  ReplaceIndexCiphers(decryptor, newEncryptor, newDecryptor);
-}
-
-void FBL_BaseField::ReplaceIndexCiphers(const FBL_CipherHandle& oldDecryptor,
-                                        const FBL_CipherHandle& newEncryptor,
-                                        const FBL_CipherHandle& newDecryptor) {
   FBL_SecondaryIndex* const index = GetIndex();
   if (!index) return;
   // It takes its ciphers when it is first used.
-  if (!index->GetWriteCipher()) index->SetCipher(oldDecryptor, FBL_EmbededFile::kDecryptor);
+  if (!index->GetWriteCipher()) index->SetCipher(decryptor, FBL_EmbededFile::kDecryptor);
   try {
-    index->ChangeCipher(oldDecryptor, newEncryptor, newDecryptor);
+    index->ChangeCipher(decryptor, newEncryptor, newDecryptor);
   } catch (const xFBL_Exception&) {  // then it builds itself anew
     index->Delete();
     index->SetCipher(newEncryptor, FBL_EmbededFile::kEncryptor);

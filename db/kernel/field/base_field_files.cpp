@@ -13,7 +13,7 @@
 
 #include "base/error.h"
 #include "field/base_field.h"
-#include "field/field_factory.h"
+#include "field/field_apart.h"
 
 namespace {
 
@@ -148,6 +148,9 @@ void FBL_BaseField::SetFileIds(u16 position) {
 
 void FBL_BaseField::ConvertFrom(FBL_BaseField& source, bool dropSourceIndex) {
   const FBL_FieldProperties& old = *source.mProperties;
+  // As far as this kind has them. Before there is a table only the flags themselves change, and
+  // before there are values: a compressed value is written in another way.
+  SetFlag(old.flags & ~(kValueFile | kIsMethod), false);
   if (!(old.flags & kValueFile) || !old.valueFile) return;
   try {
     MakeConvertedFiles(source);
@@ -170,8 +173,6 @@ void FBL_BaseField::ConvertFrom(FBL_BaseField& source, bool dropSourceIndex) {
 // names of files being converted.
 void FBL_BaseField::MakeConvertedFiles(FBL_BaseField& source) {
   FBL_FieldProperties& properties = *mProperties;
-  // Before there are values: a compressed value is written in another way.
-  SetFlag(source.mProperties->flags & kCompressed, false);
   mTable = source.mTable;
   mOwner = source.mOwner;
   const u16 position = source.GetFilePosition();
@@ -197,17 +198,14 @@ void FBL_BaseField::MakeConvertedFiles(FBL_BaseField& source) {
 void FBL_BaseField::CopyValues(FBL_BaseField& source) {
   const RecID highest = GetRecordFile().maxRecID;
   if (GetTypeCode() != kTypeObjectPtr) {  // numbers lead nowhere: those fields begin without links
-    // Another field object over the same values, so that the source stays where it is.
-    const std::unique_ptr<FBL_BaseField> reader(CloneField(source, nullptr));
-    if (!reader) throw xFBL_Exception(kErrorAssertionNull);
-    reader->Attach(mTable, false);
+    FBL_FieldApart reader(source);
     FBL_EmbededFile& values = *source.mProperties->valueFile;
     const FBL_PrefetchScope prefetch(values, 0, values.GetLength());
 
     const auto records = mTable->GetAllRecords();
     for (RecID record = 1; record <= highest; ++record) {
       if (records->Include(record)) {
-        reader->LoadRecord(record);
+        reader.GoTo(record);
         AssignFromField(*reader);
       } else {
         SetBlank();
@@ -220,29 +218,17 @@ void FBL_BaseField::CopyValues(FBL_BaseField& source) {
 
 // Different values can have become the same, and then no index could be built.
 void FBL_BaseField::CheckConvertedValuesUnique(FBL_BaseField& source) {
-  FBL_FieldProperties& properties = *mProperties;
-  const u16 wanted = source.mProperties->flags & (kUnique | kNullable);
-  if (!(wanted & kUnique)) return;
-
-  struct Borrow {  // the source's NULL marks, and the flags as far as this kind has them
-    Borrow(FBL_BaseField& field, FBL_FieldProperties& source, u16 wanted)
-        : own(*field.mProperties), source(source), flags(own.flags), table(field.mTable) {
-      field.mTable = nullptr;  // only the flags themselves change
-      field.SetFlag(wanted, false);
-      field.mTable = table;
+  if (!(mProperties->flags & kUnique)) return;
+  struct BorrowedNulls {  // the source's marks, which this field takes over at the end
+    BorrowedNulls(FBL_FieldProperties& own, FBL_FieldProperties& source)
+        : own(own), source(source) {
       own.nullsFile.swap(source.nullsFile);
     }
-    ~Borrow() {
-      own.nullsFile.swap(source.nullsFile);
-      own.flags = flags;
-    }
+    ~BorrowedNulls() { own.nullsFile.swap(source.nullsFile); }
     FBL_FieldProperties& own;
     FBL_FieldProperties& source;
-    const u16 flags;
-    FBL_FieldTable* const table;
-  } borrow(*this, *source.mProperties, wanted);
+  } const nulls(*mProperties, *source.mProperties);
 
-  if (!(properties.flags & kUnique)) return;
   const std::unique_ptr<FBL_SecondaryIndex> probe = CreateIndexObject(true);
   if (!probe) return;
   FBL_FileId id = probe->GetId();
@@ -308,8 +294,6 @@ void FBL_BaseField::Replace(FBL_BaseField& source) {
   properties.itemRow = old.itemRow;
   properties.method = std::move(old.method);
   properties.methodText = std::move(old.methodText);
-  mTable = nullptr;  // the flags only: there is no index yet
-  SetFlag(old.flags & ~(kValueFile | kIsMethod), false);
   if (old.flags & kIsMethod) {
     properties.flags = (properties.flags | kIsMethod) & ~kValueFile;
   }

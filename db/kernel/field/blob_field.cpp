@@ -565,28 +565,3 @@ void BF_BLOB::CloseFiles() {
   FreeUnsaved();
   BF_ULONG::CloseFiles();
 }
-
-void BF_BLOB::SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use) {
-  if (FBL_BLOBFile* const file = GetBlobFile()) file->SetCipher(cipher, use);
-  if (FBL_SecondaryIndex* const index = GetIndex()) index->SetCipher(cipher, use);
-}
-
-void BF_BLOB::ReplaceCiphers(const FBL_CipherHandle& oldDecryptor,
-                             const FBL_CipherHandle& newEncryptor,
-                             const FBL_CipherHandle& newDecryptor) {
-  FBL_BLOBFile* const file = GetBlobFile();
-  if (!file) return BF_ULONG::ReplaceCiphers(oldDecryptor, newEncryptor, newDecryptor);
-  if (!AreSameCipher(GetDecryptor(), oldDecryptor)) return;
-  file->ChangeCipher(oldDecryptor, newEncryptor, newDecryptor);
-  ReplaceIndexCiphers(oldDecryptor, newEncryptor, newDecryptor);
-}
-
-FBL_CipherHandle BF_BLOB::GetEncryptor() const {
-  const FBL_BLOBFile* const file = GetBlobFile();
-  return file ? file->GetWriteCipher() : nullptr;
-}
-
-FBL_CipherHandle BF_BLOB::GetDecryptor() const {
-  const FBL_BLOBFile* const file = GetBlobFile();
-  return file ? file->GetReadCipher() : nullptr;
-}

@@ -91,11 +91,6 @@ class BF_BLOB : public BF_ULONG {
   void CreateNullsFile() override {}
   void DeleteFiles() override;
   void CloseFiles() override;
-  void SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use) override;
-  void ReplaceCiphers(const FBL_CipherHandle& oldDecryptor, const FBL_CipherHandle& newEncryptor,
-                      const FBL_CipherHandle& newDecryptor) override;
-  FBL_CipherHandle GetEncryptor() const override;
-  FBL_CipherHandle GetDecryptor() const override;
 
   bool DiagnoseEmpty(FBL_String& details, bool verbose) override;
   bool DiagnoseRecords(FBL_String& details, bool verbose) override;
@@ -110,6 +105,7 @@ class BF_BLOB : public BF_ULONG {
   // Turns bytes of a value between this machine's form and that of the file, in place.
   virtual void ConvertContent(void* /*bytes*/, u32 /*length*/, bool /*toMachine*/) const {}
 
+  FBL_EmbededFile* GetEncipheredFile() const override { return mProperties->secondFile.get(); }
   FBL_BLOBFile* GetBlobFile() const;  // null for calculated fields and outside tables
 
   // Of any chain, 0 included.

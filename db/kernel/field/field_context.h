@@ -29,8 +29,9 @@ class FBL_FieldTable {
       const;  // the live ones, of a universe up to the highest
   std::unique_ptr<FBL_BitSet> MakeEmptySet() const;  // of the same universe
 
-  // The stored fields that formulas of this table read: its own and those above.
-  virtual void CollectFormulaInput(std::vector<FBL_BaseField*>& /*fields*/) const {}
+  // The number that a record of this table has in that of a field, this one or one that it inherits
+  // from; 0 when it has none.
+  virtual RecID FindPart(RecID record, const FBL_BaseField& /*field*/) const { return record; }
 
  protected:
   ~FBL_FieldTable() = default;

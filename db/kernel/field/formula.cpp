@@ -5,7 +5,7 @@
 
 #include "base/error.h"
 #include "field/blob_field.h"
-#include "field/field_factory.h"
+#include "field/field_apart.h"
 #include "field/many_changes.h"
 #include "field/value_scan.h"
 
@@ -20,14 +20,6 @@ std::unique_ptr<FBL_BitSet> ToBitSet(std::unique_ptr<FBL_Set> records, FBL_BaseF
     bits->Add(record);
   }
   return bits;
-}
-
-// A field object of its own, over the same values.
-std::unique_ptr<FBL_BaseField> MakeWorker(FBL_BaseField& field) {
-  std::unique_ptr<FBL_BaseField> worker(CloneField(field, nullptr));
-  if (!worker) throw xFBL_Exception(kErrorAssertionNull);
-  worker->Attach(field.GetTable(), false);
-  return worker;
 }
 
 // Reads ahead in a file for a scope, if there is one.
@@ -108,7 +100,7 @@ void FBL_ApplyFormula::ApplyTogether(u32 count) {
 }
 
 void FBL_ApplyFormula::ApplyToAll(u32 count, bool keepsIndex) {
-  const std::unique_ptr<FBL_BaseField> worker = MakeWorker(mField);
+  const FBL_FieldApart worker(mField);
   FBL_ULongFile* const locks = mField.GetRecordFile().lockFile.get();
   std::optional<FBL_OpenedFile> openedLocks;
   if (locks) openedLocks.emplace(*locks);
@@ -173,7 +165,7 @@ void FBL_UseFormula::VisitValues() {
 }
 
 void FBL_UseFormula::VisitContents() {
-  const std::unique_ptr<FBL_BaseField> worker = MakeWorker(mField);
+  FBL_FieldApart worker(mField);
   BF_BLOB& blob = dynamic_cast<BF_BLOB&>(*worker);
   const ReadAhead aheadInValues(blob.GetProperties().valueFile.get());
   const ReadAhead aheadInContents(blob.GetProperties().secondFile.get());
@@ -181,7 +173,7 @@ void FBL_UseFormula::VisitContents() {
   std::vector<u8> content;
   for (RecID record = mRecords->NextItem(0); record != 0 && !IsStopped();
        record = mRecords->NextItem(record)) {
-    blob.LoadRecord(record);
+    worker.GoTo(record);
     if (const u32 length = blob.GetDataSize(); length != 0) {
       content.assign(length + 1, 0);
       blob.ReadData(content.data(), length, 0);

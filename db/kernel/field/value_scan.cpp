@@ -17,14 +17,12 @@ FBL_EmbededFile* GetValueArray(const FBL_FieldProperties& properties) {
 
 FBL_ValueScan::FBL_ValueScan(FBL_BaseField& field)
     : mField(field),
+      mFormulaInput(field.HasMethod()),
       mValueSize(field.GetValueSize()),
       mIsText(FormOf(field.GetTypeCode()) == FBL_ValueForm::kText),
       mValue(mValueSize + 1) {
   const FBL_FieldProperties& properties = field.GetProperties();
-  if (field.HasMethod()) {
-    mFormulaInput.emplace(field.GetTable());
-    return;
-  }
+  if (field.HasMethod()) return;
   if (properties.valueFile) {
     mPrefetch = std::make_unique<FBL_PrefetchScope>(*properties.valueFile, 0,
                                                     properties.valueFile->GetLength());

@@ -1,7 +1,6 @@
 // Reads the stored values that a field has in many records without moving the field.
 #pragma once
 
-#include <optional>
 #include <vector>
 
 #include "field/base_field.h"
@@ -28,7 +27,7 @@ class FBL_ValueScan {
   FBL_EmbededFile* mFile = nullptr;  // the array of values that it reads in pieces, if there is one
   std::unique_ptr<FBL_PrefetchScope> mPrefetch;
   std::unique_ptr<FBL_BitSet> mNulls;
-  std::optional<FBL_StoredValues> mFormulaInput;  // of a calculated field
+  const FBL_StoredValues mFormulaInput;  // also for who computes more from the same records
   u32 mValueSize;
   bool mIsText;
   std::vector<u8> mPiece;

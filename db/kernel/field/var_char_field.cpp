@@ -1,7 +1,8 @@
 // A field has two files in the container of its table, for the table's id {T, k} and position p:
 //
 //   values       {T, k, p}    see var_char_file.cpp; the characters of each text
-//   references   {T, 12, p}   {T, 14, p} for system tables, {T, 0xFFF4, p} for temporary ones
+//   references   {T, 12, p}   {T, 14, p} for system tables, {T, 0xFFF4, p} for temporary ones;
+//                             never enciphered
 #include "field/var_char_field.h"
 
 #include "field/character_table.h"
@@ -17,20 +18,6 @@ u16 ReferenceKind(u16 tableKind) {
   if (tableKind == kKindSystemTable) return kKindSystemReferences;
   return tableKind == kKindTemporaryTable ? kKindTemporaryReferences : kKindReferences;
 }
-
-// Hides the second file from what treats all files of a field alike.
-class SecondFileAside {
- public:
-  explicit SecondFileAside(FBL_FieldProperties& properties)
-      : mSlot(properties.secondFile), mFile(std::move(mSlot)) {}
-  SecondFileAside(const SecondFileAside&) = delete;
-  SecondFileAside& operator=(const SecondFileAside&) = delete;
-  ~SecondFileAside() { mSlot = std::move(mFile); }
-
- private:
-  std::unique_ptr<FBL_EmbededFile>& mSlot;
-  std::unique_ptr<FBL_EmbededFile> mFile;
-};
 
 }  // namespace
 
@@ -155,22 +142,12 @@ void BF_VarChar::UpgradeValueFile() {
 // ---- Encryption
 
 void BF_VarChar::SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use) {
-  {
-    const SecondFileAside references(*mProperties);
-    BF_STRING::SetCipher(cipher, use);
-  }
+  BF_STRING::SetCipher(cipher, use);
   const bool canRead = cipher && use == FBL_EmbededFile::kDecryptor;
   const FBL_DataBase* const database = GetDataBase();
   if (canRead && database && database->IsOpen() && database->IsUpgradingStorage()) {
     UpgradeValueFile();
   }
-}
-
-void BF_VarChar::ReplaceCiphers(const FBL_CipherHandle& oldDecryptor,
-                                const FBL_CipherHandle& newEncryptor,
-                                const FBL_CipherHandle& newDecryptor) {
-  const SecondFileAside references(*mProperties);
-  BF_STRING::ReplaceCiphers(oldDecryptor, newEncryptor, newDecryptor);
 }
 
 // ---- Diagnosis

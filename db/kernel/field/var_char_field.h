@@ -21,10 +21,7 @@ class BF_VarChar : public BF_STRING {
   void OpenFiles() override;
   void DefragmentIndex() override;  // the values too
 
-  // The references aren't enciphered.
   void SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use) override;
-  void ReplaceCiphers(const FBL_CipherHandle& oldDecryptor, const FBL_CipherHandle& newEncryptor,
-                      const FBL_CipherHandle& newDecryptor) override;
 
   bool DiagnoseEmpty(FBL_String& details, bool verbose) override;
   bool DiagnoseRecords(FBL_String& details, bool verbose) override;

@@ -26,7 +26,7 @@ class SumOfFields : public OBL_Item {
       i32 value = 0;
       if (field->IsMethod()) {
         field->CalculateMethod(part, &value);
-      } else if (part == field->GetCurrentRecID()) {
+      } else if (field->ShowsValueOf(part)) {
         if (!field->IsNull()) field->GetValue(&value);
       } else if (part != 0 && !field->IsNullRecord(part)) {
         field->LoadRecord(part, &value);

@@ -8,7 +8,7 @@
 #include <deque>
 
 #include "base/error.h"
-#include "field/field_factory.h"
+#include "field/field_apart.h"
 #include "field/formula.h"
 #include "field/text_field.h"
 #include "object/delete_records.h"
@@ -57,14 +57,6 @@ class PointFormula : public FBL_Formula {
  private:
   std::vector<RecID> mTargets;  // by record
 };
-
-// Another field object over the same values.
-std::unique_ptr<FBL_BaseField> MakeReader(FBL_BaseField& field) {
-  std::unique_ptr<FBL_BaseField> reader(CloneField(field, nullptr));
-  if (!reader) throw xFBL_Exception(kErrorAssertionNull);
-  reader->Attach(field.GetTable(), false);
-  return reader;
-}
 
 }  // namespace
 
@@ -392,15 +384,19 @@ void F_ObjectPTR::DeletePointing(RecID target) {
 // Also those of locked records: the target's number will be taken again.
 void F_ObjectPTR::ClearPointers(RecID target) {
   const OBL_BaseObject* const owner = GetOwnerObject();
-  std::unique_ptr<FBL_BaseField> field;
+  std::optional<FBL_FieldApart> apart;
   const auto pointing = LinkedRecords(2, target);
   for (const RecID record : pointing->Items()) {
     // A damaged index can name records that don't point there, or aren't there.
     if (owner->IsUnderDeletion(record) || ReadPointer(record) != target) continue;
-    if (!field) field = MakeReader(*this);
-    field->LoadRecord(record);
-    field->SetValue(&kNowhere);
-    field->StoreChange(record);
+    if (!apart) {
+      apart.emplace(*this);
+      DropSortHelper();
+    }
+    apart->GoTo(record);
+    FBL_BaseField& field = **apart;
+    field.SetValue(&kNowhere);
+    field.StoreChange(record);
     if (record == mCurrentRecID && !HasChanged()) LoadRecord(record);
   }
 }
@@ -447,15 +443,14 @@ void F_ObjectPTR::ConvertFromRDB(FBL_BaseField& primaryKey, FBL_BaseField& forei
   if (!foreignKey.GetTable() || &foreignKey.GetRecordFile() != &GetRecordFile()) {
     throw xFBL_FieldError();
   }
-  const auto key = MakeReader(primaryKey);
-  const auto wanted = MakeReader(foreignKey);
+  FBL_FieldApart key(primaryKey);
+  const FBL_FieldApart wanted(foreignKey);
   const bool isText = dynamic_cast<BF_TEXT*>(&foreignKey) != nullptr;
   std::vector<RecID> targets(GetRecordFile().maxRecID + 1);
   auto linked = std::make_unique<FBL_BitSet>(GetRecordFile().maxRecID);
   const auto records = primaryKey.GetTable()->GetAllRecords();
   for (RecID record = records->NextItem(0); record != 0; record = records->NextItem(record)) {
-    key->LoadRecord(record);
-    if (key->IsNull()) continue;
+    key.GoTo(record);
     wanted->AssignFromField(*key);
     const auto original = key->GetString(0xFFFF);
     const auto converted = wanted->GetString(0xFFFF);

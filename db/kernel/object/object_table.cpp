@@ -123,11 +123,6 @@ void OBL_ObjectTable::RemoveField(FBL_BaseField* field) {
   mOwner.ForgetField(*field);
 }
 
-void OBL_ObjectTable::CollectFormulaInput(std::vector<FBL_BaseField*>& fields) const {
-  FBL_IndexedTable::CollectFormulaInput(fields);
-  if (mParent) mParent->CollectFormulaInput(fields);
-}
-
 FBL_BaseField* OBL_ObjectTable::AddCopy(FBL_BaseField& field) {
   FBL_BaseField* const copy = CloneField(field, this);
   if (!copy) throw xFBL_Exception(kErrorAssertionNull);

@@ -30,7 +30,6 @@ class OBL_ObjectTable : public FBL_IndexedTable {
   void CheckUniqueBeforeAdd() override;  // user fields only
   u16 AddField(FBL_BaseField* field) override;
   void RemoveField(FBL_BaseField* field) override;  // from the derived objects too
-  void CollectFormulaInput(std::vector<FBL_BaseField*>& fields) const override;
 
   // The tables above go to the records that belong to the current one. tolerant: values that can't
   // be read are blank.
@@ -51,9 +50,7 @@ class OBL_ObjectTable : public FBL_IndexedTable {
   // What a formula can read beside a field of this table: its own fields and those of the tables
   // above, "RecID" first; ignores ASCII case.
   FBL_BaseField* FindField(const char* name) const;
-  // The number that a record of this table has in that of a field, this one or one above; 0 when it
-  // has none.
-  RecID FindPart(RecID record, const FBL_BaseField& field) const;
+  RecID FindPart(RecID record, const FBL_BaseField& field) const override;
 
   // Replaces the field by one of another kind with the same values, converted. param: the maximum
   // length or segment size, 0 for the default. The old field is gone; on failure it stays.

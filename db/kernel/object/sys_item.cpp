@@ -13,7 +13,7 @@
 #include "object/sys_item.h"
 
 #include "base/error.h"
-#include "field/field_factory.h"
+#include "field/field_apart.h"
 #include "field/value_scan.h"
 #include "object/object_database.h"
 
@@ -302,9 +302,8 @@ FBL_String OBL_SysItem::GetValue(RecID row) {
 
 FBL_String OBL_SysItem::GetTextValue(RecID row) {
   if (!GetOwnTable()->GetRecordFile().GetBit(row)) return {};
-  const std::unique_ptr<FBL_BaseField> reader(CloneField(*mTextValue, nullptr));
-  reader->Attach(GetOwnTable(), false);
-  reader->LoadRecord(row);
+  FBL_FieldApart reader(*mTextValue);
+  reader.GoTo(row);
   const auto text = reader->GetString(0xFFFFFFFE);
   return text ? *text : FBL_String();
 }

@@ -117,7 +117,7 @@ void FBL_IndexedTable::StoreChanges() {
   }
   for (FBL_BaseField* const field : computed) {
     field->TryIndex([&] {
-      const FBL_StoredValues formulaInput(this);
+      const FBL_StoredValues formulaInput;
       field->IndexInsert(mCurrentRecord, true);
     });
   }

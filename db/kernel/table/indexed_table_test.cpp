@@ -279,7 +279,7 @@ class Successor : public OBL_Item {
   explicit Successor(FBL_BaseField& field) : mField(field) {}
   i32 GetLong(RecID record) override {
     i32 value = 0;
-    if (record == mField.GetCurrentRecID()) {
+    if (mField.ShowsValueOf(record)) {
       mField.GetValue(&value);
     } else {
       mField.LoadRecord(record, &value);

@@ -152,12 +152,6 @@ u16 FBL_Table::FieldIndex(const FBL_BaseField* field) const {
   return static_cast<u16>(mFields.IndexOf(field));
 }
 
-void FBL_Table::CollectFormulaInput(std::vector<FBL_BaseField*>& fields) const {
-  for (FBL_BaseField* const field : mFields) {
-    if (IsStored(*field)) fields.push_back(field);
-  }
-}
-
 // ---- Changing records
 
 // A hole, when there is one. The counts of a damaged file can promise one that isn't there.

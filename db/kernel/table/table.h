@@ -42,7 +42,6 @@ class FBL_Table : public FBL_FieldTable {
   u16 AddField(FBL_BaseField* field) override;
   void RemoveField(FBL_BaseField* field) override;
   u16 FieldIndex(const FBL_BaseField* field) const override;
-  void CollectFormulaInput(std::vector<FBL_BaseField*>& fields) const override;
 
   virtual RecID AddRecord();                  // from the fields' current values; becomes current
   virtual void UpdateRecord(bool checkLock);  // stores the fields that have changed

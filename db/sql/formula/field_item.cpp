@@ -4,7 +4,7 @@
 #include "base/hex_text.h"
 #include "base/number_types.h"
 #include "base/value_text.h"
-#include "field/field_factory.h"
+#include "field/field_apart.h"
 #include "field/text_field.h"
 #include "formula/literal_items.h"
 #include "object/object_table.h"
@@ -25,7 +25,7 @@ const u8* OBL_Item_Field::ReadValue(RecID record) {
   mField.RequireOwnKey();
   const RecID part = FindPart(record);
   const bool isNullable = (mField.GetFlags() & kNullable) != 0;
-  if (!mField.IsMethod() && part == mField.GetCurrentRecID()) {
+  if (!mField.IsMethod() && mField.ShowsValueOf(part)) {
     mIsNull = mField.IsNull();
     return mIsNull ? nullptr : static_cast<const u8*>(mField.GetValuePointer());
   }
@@ -174,11 +174,10 @@ class OBL_Item_TextField : public OBL_Item_Field {
   void Visit(RecID record, F&& visit) {
     BF_TEXT& field = static_cast<BF_TEXT&>(mField);
     const RecID part = FindPart(record);
-    if (part == field.GetCurrentRecID()) return visit(field);
+    if (field.ShowsValueOf(part)) return visit(field);
     if (part == 0) return;
-    const std::unique_ptr<FBL_BaseField> other(CloneField(field, nullptr));
-    other->Attach(field.GetTable(), false);
-    other->LoadRecord(part);
+    FBL_FieldApart other(field);
+    other.GoTo(part);
     visit(static_cast<BF_TEXT&>(*other));
   }
 };

@@ -36,7 +36,10 @@ void OBL_CursorTable_Indirect::Prepare(const SQL_Statement& statement) {
   if (mColumns.empty()) {
     MakeColumns(statement);
   } else {
-    for (Column& column : mColumns) column.field.Reset();
+    for (Column& column : mColumns) {  // as new
+      column.field.GoTo(0);
+      column.field->SetCurrentRecID(column.field.GetSource().GetTable()->GetCurrentRecord());
+    }
   }
   const std::vector<SQL_SortKey> order = MakeOrder(statement);
 
@@ -44,7 +47,10 @@ void OBL_CursorTable_Indirect::Prepare(const SQL_Statement& statement) {
   if (statement.isDistinct) KeepDistinctRows(*rows, MakeDistinctKeys());
   if (!order.empty()) rows->Sort(order);
   mRows = std::move(rows);
-  for (Column& column : mColumns) column.field.ExpectRecords();
+  mClearings.clear();
+  for (const OBL_BaseObject* const object : mObjects) {
+    mClearings.push_back(object->GetOwnTable()->GetRecordFile().GetClearings());
+  }
 
   mIsJoined = statement.objects.size() > 1;
   mIsReadOnly = mObjects.size() > 1 &&
@@ -62,14 +68,14 @@ void OBL_CursorTable_Indirect::MakeColumns(const SQL_Statement& statement) {
   for (const SQL_SelectExpr& item : statement.select) {
     const auto place = std::lower_bound(mEntries.begin(), mEntries.end(), item.entry);
     const u32 entry = static_cast<u32>(place - mEntries.begin());
-    mColumns.push_back({SQL_FieldView(*mObjects[entry], *item.field), entry});
+    mColumns.push_back({FBL_FieldApart(*item.field, mObjects[entry]->GetOwnTable()), entry});
   }
 }
 
 // Joins depend on more than names, and fields of some kinds keep more than a value.
 bool OBL_CursorTable_Indirect::Rest() {
   const auto keepsMore = [](const Column& column) {
-    const FBL_BaseField& field = column.field.Get();
+    const FBL_BaseField& field = *column.field;
     switch (field.GetTypeCode()) {
       case kTypeText:
       case kTypeBLOB:
@@ -117,7 +123,7 @@ u16 OBL_CursorTable_Indirect::GetFieldCount() const {
 }
 
 FBL_BaseField* OBL_CursorTable_Indirect::GetField(u16 column) const {
-  return column != 0 && column <= mColumns.size() ? &mColumns[column - 1].field.Get() : nullptr;
+  return column != 0 && column <= mColumns.size() ? &*mColumns[column - 1].field : nullptr;
 }
 
 u32 OBL_CursorTable_Indirect::GetRecordCount() const {
@@ -128,9 +134,15 @@ bool OBL_CursorTable_Indirect::IsReadOnly() const {
   return mIsReadOnly;
 }
 
+// 0 for one that others have deleted: it needn't look until one is.
+RecID OBL_CursorTable_Indirect::ReadRecord(u32 row, u32 entry) const {
+  const RecID record = mRows->ReadTuple(row)[entry];
+  FBL_DataBaseFile& records = mObjects[entry]->GetOwnTable()->GetRecordFile();
+  return mClearings[entry] == records.GetClearings() || records.GetBit(record) ? record : 0;
+}
+
 void OBL_CursorTable_Indirect::LoadCurrent() {
-  const auto tuple = mRows->ReadTuple(mPosition);
-  for (Column& column : mColumns) column.field.Load(tuple[column.entry]);
+  for (Column& column : mColumns) column.field.GoTo(ReadRecord(mPosition, column.entry));
 }
 
 // ---- Editing one row
@@ -163,7 +175,7 @@ bool OBL_CursorTable_Indirect::HasChanges(u32 entry) const {
 // Into the table's current values.
 void OBL_CursorTable_Indirect::CopyToTable(u32 entry, bool changedOnly) {
   for (const Column& column : mColumns) {
-    FBL_BaseField& field = column.field.Get();
+    FBL_BaseField& field = *column.field;
     if (column.entry != entry || field.IsMethod() || (changedOnly && !field.HasChanged())) continue;
     column.field.GetSource().AssignFromField(field);
   }
@@ -287,13 +299,13 @@ bool OBL_CursorTable_Indirect::UpdateAllRecords() {
   std::vector<std::unique_ptr<FBL_Task>> tasks;
   std::vector<FBL_BaseField*> fields;
   for (const Column& column : mColumns) {
-    FBL_BaseField& field = column.field.Get();
+    FBL_BaseField& field = *column.field;
     if (!field.HasChanged() || (field.GetFlags() & (kValueFile | kUnique)) != kValueFile) continue;
     if (mObjects[column.entry]->GetOwnTable()->IsReadOnly()) return false;
 
     auto records = std::make_unique<FBL_ArraySet>(mRows->Count());
     for (u32 row = 1; row <= mRows->Count(); ++row) {
-      const RecID part = column.field.FindPart(mRows->ReadTuple(row)[column.entry]);
+      const RecID part = column.field.FindPart(ReadRecord(row, column.entry));
       if (part != 0) records->Append(part);
     }
     const void* const value = field.IsNull() ? nullptr : field.GetValuePointer();

@@ -5,8 +5,8 @@
 #include <memory>
 #include <vector>
 
+#include "field/field_apart.h"
 #include "query/cursor_table.h"
-#include "query/field_view.h"
 #include "query/join_set.h"
 
 // Only the FROM entries of which a field is selected are kept in the rows. When there is one, or
@@ -42,10 +42,10 @@ class OBL_CursorTable_Indirect : public OBL_CursorTable_Base {
   void MakeColumns(const SQL_Statement& statement);
 
   struct Column {
-    SQL_FieldView field;
+    FBL_FieldApart field;
     u32 entry;  // of the rows
 
-    bool HasNewValue() const { return field.Get().HasChanged() && !field.Get().IsMethod(); }
+    bool HasNewValue() const { return field->HasChanged() && !field->IsMethod(); }
   };
   using Tuple = std::vector<RecID>;
 
@@ -53,6 +53,7 @@ class OBL_CursorTable_Indirect : public OBL_CursorTable_Base {
   std::vector<SQL_SortKey> MakeDistinctKeys() const;
 
   bool MayEdit() const { return !mIsReadOnly && mPosition != 0; }
+  RecID ReadRecord(u32 row, u32 entry) const;
   Tuple GetCurrentTuple() const;
   bool AreThere(const Tuple& tuple) const;
   bool HasChanges(u32 entry) const;
@@ -62,6 +63,7 @@ class OBL_CursorTable_Indirect : public OBL_CursorTable_Base {
 
   std::vector<u32> mEntries;              // of FROM, by entry of the rows
   std::vector<OBL_BaseObject*> mObjects;  // by entry of the rows
+  std::vector<u32> mClearings;            // of their record files when all rows were there
   std::vector<Column> mColumns;
   std::unique_ptr<OBL_JoinSet_Ram> mRows = std::make_unique<OBL_JoinSet_Ram>(1);
   bool mIsReadOnly = true;

@@ -9,7 +9,7 @@
 
 #include "base/number_types.h"
 #include "field/blob_field.h"
-#include "field/field_factory.h"
+#include "field/field_apart.h"
 #include "field/string_field.h"
 #include "field/text_field.h"
 #include "field/value_scan.h"
@@ -81,10 +81,8 @@ class BytesReader {
  public:
   explicit BytesReader(FBL_BaseField& field) {
     if (dynamic_cast<BF_BLOB*>(&field)) {
-      mClone.reset(CloneField(field, nullptr));
-      mClone->Attach(field.GetTable(), false);
-      mClone->ComputeFromStoredValues();
-      mBlob = dynamic_cast<BF_BLOB*>(mClone.get());
+      mApart.emplace(field);
+      mBlob = &dynamic_cast<BF_BLOB&>(**mApart);
     } else {
       mScan.emplace(field);
     }
@@ -100,7 +98,7 @@ class BytesReader {
   std::optional<std::string_view> Read(RecID record) {
     if (record == 0) return std::nullopt;
     if (mBlob) {
-      mBlob->LoadRecord(record);
+      mApart->GoTo(record);
       if (mBlob->HasMethod()) {
         const auto text = mBlob->GetString(0xFFFFFFFF);
         if (!text) return std::nullopt;
@@ -121,7 +119,7 @@ class BytesReader {
   i32 Compare(std::string_view a, std::string_view b) const { return mLanguage->Compare(a, b); }
 
  private:
-  std::unique_ptr<FBL_BaseField> mClone;
+  std::optional<FBL_FieldApart> mApart;
   BF_BLOB* mBlob = nullptr;
   std::optional<FBL_ValueScan> mScan;
   std::string mBytes;

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "base/error.h"
+#include "field/field_apart.h"
 #include "field/string_field.h"
 #include "field/value_scan.h"
 #include "object/base_object.h"
@@ -43,7 +44,8 @@ std::string_view TextOf(const void* value) {
 // One of the two fields, with its table.
 class OBL_RdbRelation::Side {
  public:
-  Side(OBL_BaseObject* object, FBL_BaseField* field) : object(object), field(field) {
+  Side(OBL_BaseObject* object, FBL_BaseField* field)
+      : object(object), field(field), mReader(*field, object->GetOwnTable()) {
     for (OBL_ObjectTable* const candidate : object->GetTables()) {
       if (candidate->FindCopy(*field)) table = candidate;
     }
@@ -54,19 +56,9 @@ class OBL_RdbRelation::Side {
 
   // The value of a record of the object; null for NULL. Valid until the next call.
   const void* Read(RecID record) {
-    if (table != object->GetOwnTable()) record = object->FindPart(record, *field);
-    if (record == 0) return nullptr;
-    mValue.resize(field->GetValueSize() + 1);
-    const bool isNullable = (field->GetFlags() & kNullable) != 0;
-    if (field->HasMethod()) {
-      const FBL_StoredValues formulaInput(field->GetTable());
-      if (!field->CalculateMethod(record, mValue.data()) && isNullable) return nullptr;
-    } else {
-      if (isNullable && field->IsNullRecord(record)) return nullptr;
-      std::fill(mValue.begin(), mValue.end(), 0);
-      field->LoadRecord(record, mValue.data());
-    }
-    return mValue.data();
+    if (!mReader.GoTo(record)) return nullptr;
+    if (mReader->HasMethod()) mReader->UpdateCalculatedValue();
+    return mReader->IsNull() ? nullptr : mReader->GetValuePointer();
   }
 
   // Before and after many searches for values.
@@ -138,7 +130,7 @@ class OBL_RdbRelation::Side {
     }
   }
 
-  std::vector<u8> mValue;
+  FBL_FieldApart mReader;
   std::vector<Text> mTexts;
   std::optional<FBL_OpenedFile> mOpenedIndex;
   std::optional<FBL_PrefetchScope> mPrefetch;
@@ -187,7 +179,7 @@ void OBL_RdbRelation::EndLinkLookup() {
 std::unique_ptr<FBL_ArraySet> OBL_RdbRelation::LinkedRecords(u16 fromBranch, RecID record) {
   Side& from = *mSides[fromBranch == 2];
   Side& to = *mSides[fromBranch != 2];
-  const void* const value = record != 0 ? from.Read(record) : nullptr;
+  const void* const value = from.Read(record);
   if (!value) return std::make_unique<FBL_ArraySet>();
   auto found = to.Find(value);
   if (mHasOneOrder) return found;
@@ -209,8 +201,7 @@ void OBL_RdbRelation::VisitLinked(u16 fromBranch, std::span<const RecID> records
   std::vector<bool> haveValues(records.size());
   bool haveKeys = mHasOneOrder && to.table == to.object->GetOwnTable();
   for (u32 i = 0; i < records.size() && haveKeys; ++i) {
-    const u8* const value =
-        static_cast<const u8*>(records[i] != 0 ? from.Read(records[i]) : nullptr);
+    const u8* const value = static_cast<const u8*>(from.Read(records[i]));
     if (!value) continue;
     haveKeys = to.field->HasKeyOfItsOwn(value);
     starts.push_back(bytes.size());

@@ -7,9 +7,9 @@
 #include "base/error.h"
 #include "base/number_types.h"
 #include "field/blob_field.h"
+#include "field/field_apart.h"
 #include "field/value_scan.h"
 #include "query/field_order.h"
-#include "query/field_view.h"
 
 namespace {
 
@@ -194,12 +194,9 @@ bool SQL_RowGroups::KeepDistinct(const SQL_SelectExpr& item, Members& members) c
 
 SQL_RowGroups::Writer SQL_RowGroups::CopyValues(const SQL_SelectExpr& item,
                                                 std::vector<RecID> records) const {
-  const auto view = std::make_shared<SQL_FieldView>(ObjectOf(item), *item.field);
-  view->ExpectRecords();
-  return [view, records = std::move(records)](u32 group, FBL_BaseField& target) {
-    if (view->FindPart(records[group]) == 0) return;
-    view->Load(records[group]);
-    target.AssignFromField(view->Get());
+  const auto field = std::make_shared<FBL_FieldApart>(*item.field, ObjectOf(item).GetOwnTable());
+  return [field, records = std::move(records)](u32 group, FBL_BaseField& target) {
+    if (field->GoTo(records[group])) target.AssignFromField(**field);
   };
 }
 
@@ -216,12 +213,11 @@ SQL_RowGroups::Writer SQL_RowGroups::AddUp(const SQL_SelectExpr& item) const {
     if (isCount && !mIsGrouped) totals[0].count = hasNull;
   }
 
-  SQL_FieldView view(ObjectOf(item), *item.field);
-  view.ExpectRecords();
+  const FBL_FieldApart field(*item.field, ObjectOf(item).GetOwnTable());
   const bool isBlob = dynamic_cast<const BF_BLOB*>(item.field) != nullptr;
   FBL_ValueScan scan(*item.field);
   for (const auto [record, group] : members) {
-    const RecID part = view.FindPart(record);
+    const RecID part = field.FindPart(record);
     if (part == 0) continue;
     const u8* const value = scan.Read(part);
     if (scan.IsNull() || (isBlob && Load<u32>(value) == 0)) continue;

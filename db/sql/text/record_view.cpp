@@ -10,17 +10,18 @@ OBL_BaseObject& GetBaseObject(const FBL_BaseField& field) {
 
 OBL_RecordView::OBL_RecordView(const std::vector<FBL_BaseField*>& fields) {
   for (FBL_BaseField* const field : fields) {
-    mViews.push_back(std::make_unique<SQL_FieldView>(GetBaseObject(*field), *field));
-    mFields.push_back(&mViews.back()->Get());
+    mTable = GetBaseObject(*field).GetOwnTable();
+    mFields.push_back(&*mApart.emplace_back(*field, mTable));
   }
 }
 
 void OBL_RecordView::GoTo(RecID record) {
-  for (const auto& view : mViews) {
+  if (mTable && !mTable->GetRecordFile().GetBit(record)) record = 0;
+  for (FBL_FieldApart& field : mApart) {
     try {
-      view->Load(record);
+      field.GoTo(record);
     } catch (const xFBL_Exception&) {
-      view->Get().SetBlank();
+      field->SetBlank();
     }
   }
 }

@@ -1,10 +1,10 @@
 // Reads the fields of a base object's records, apart from its current record.
 #pragma once
 
-#include <memory>
 #include <vector>
 
-#include "query/field_view.h"
+#include "field/field_apart.h"
+#include "object/base_object.h"
 
 class OBL_RecordView {
  public:
@@ -15,7 +15,8 @@ class OBL_RecordView {
   const std::vector<FBL_BaseField*>& GetFields() const { return mFields; }
 
  private:
-  std::vector<std::unique_ptr<SQL_FieldView>> mViews;
+  OBL_ObjectTable* mTable = nullptr;
+  std::vector<FBL_FieldApart> mApart;
   std::vector<FBL_BaseField*> mFields;
 };
 
