@@ -1,6 +1,6 @@
 // YField: what all fields have, whatever their values are.
 #include <iterator>
-#include <string>
+#include <string_view>
 #include <vector>
 
 #include "script/typed_field.h"
@@ -8,12 +8,21 @@
 namespace {
 
 // A kind without a class of its own still shows its value as text.
+const char* FindClassName(const FBL_ValueType& type) {
+  for (const PluginClassRecord* const record : TypedFieldClasses()) {
+    if (std::string_view(record->name).substr(1) == type.word) return record->name;
+  }
+  return "YField";
+}
+
+// Every cursor asks for each of its columns.
 const char* GetClassName(u8 type) {
-  const std::string name = "Y" + std::string(GetValueType(type).word);
-  const auto classes = TypedFieldClasses();
-  const auto found = std::find_if(classes.begin(), classes.end(),
-                                  [&name](const auto* record) { return record->name == name; });
-  return found != classes.end() ? (*found)->name : "YField";
+  static const std::vector<const char*> names = [] {
+    std::vector<const char*> found;
+    for (const FBL_ValueType& known : kValueTypes) found.push_back(FindClassName(known));
+    return found;
+  }();
+  return type < names.size() ? names[type] : "YField";
 }
 
 void Destroy(HostObject* instance) {
