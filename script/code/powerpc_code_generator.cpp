@@ -16,10 +16,10 @@ bool IsDestructor(const ScriptString& function) {
   return function.View().find('~') != std::string_view::npos;
 }
 
-// What the linker will put into the data block: the variables, and a slot for each text, function
-// and routine that the code names.
+// What the linker will put into the data block: the variables, the descriptor of the main program,
+// and a slot for each text, function and routine that the code names.
 std::uint32_t SizeOfData(const CodeUnit& unit) {
-  std::uint32_t size = 0;
+  std::uint32_t size = 8;
   for (const auto& [name, variableSize] : unit.dataSizes) size += variableSize;
   std::set<std::tuple<bool, Callee, std::string_view>> slots;
   for (const RelocatableCode& function : unit.functions) {
