@@ -3,6 +3,8 @@
 #include <set>
 #include <tuple>
 
+#include "runtime/program_support.h"
+
 namespace {
 
 // Variables up to this size are cleared without a loop.
@@ -10,10 +12,14 @@ constexpr std::int32_t kSmallFrame = 64;
 // Instructions reach so many bytes from r2 on.
 constexpr std::uint32_t kMostData = 0x8000;
 
-// What the linker will put into the data block: the variables, and a slot for each text, function
-// and routine that the code names.
+bool IsDestructor(const ScriptString& function) {
+  return function.View().find('~') != std::string_view::npos;
+}
+
+// What the linker will put into the data block: the variables, the descriptor of the main program,
+// and a slot for each text, function and routine that the code names.
 std::uint32_t SizeOfData(const CodeUnit& unit) {
-  std::uint32_t size = 0;
+  std::uint32_t size = 8;
   for (const auto& [name, variableSize] : unit.dataSizes) size += variableSize;
   std::set<std::tuple<bool, Callee, std::string_view>> slots;
   for (const RelocatableCode& function : unit.functions) {
@@ -79,6 +85,7 @@ void PPCCodeGenerator::EmitFrame(const RelocatableCode& body) {
   const std::int32_t size = (variables + variablesSize - floatingPlace(floating) + 15) & -16;
   const bool savesConditions = mFunction.usesConditionRegister || variablesSize > kSmallFrame;
 
+  if (IsDestructor(mCode.GetName())) EmitDiscardTest();
   for (int i = general; i < kRegisterCount; i++) EmitStw(i, kStackPointer, generalPlace(i));
   for (int i = floating; i < kRegisterCount; i++) EmitStfd(i, kStackPointer, floatingPlace(i));
   if (mFunction.makesCalls) {
@@ -108,6 +115,17 @@ void PPCCodeGenerator::EmitFrame(const RelocatableCode& body) {
   }
   for (int i = general; i < kRegisterCount; i++) EmitLwz(i, kStackPointer, generalPlace(i));
   for (int i = floating; i < kRegisterCount; i++) EmitLfd(i, kStackPointer, floatingPlace(i));
+  EmitBlr();
+}
+
+// At the end of a run the objects that are left are emptied by their __Exit functions. Destructors,
+// the only functions of the script that these call, return at once then.
+void PPCCodeGenerator::EmitDiscardTest() {
+  mCode.AddRelocation({RelocationKind::kAddress, Callee::kLibrary, kIsDiscardedName});
+  EmitAddi(12, kDataPointer, 0);
+  EmitLwz(0, 12, 0);
+  EmitCmpwi(0, 0, 0);
+  EmitBc(kIfOne, kEqualBit, 8);
   EmitBlr();
 }
 

@@ -29,8 +29,8 @@
 //               stands kRestoreDataPointer, which isn't needed after a call within the program
 //   kData       an instruction with a displacement from r2: that of a variable
 //   kConstant   "lwz": that of the slot that holds the text's address
-//   kAddress    "addi": that of the function's slot; for a routine of the library it becomes an
-//               "lwz" from the routine's slot
+//   kAddress    "addi": that of the function's slot; for a routine of the library, or one of its
+//               variables, it becomes an "lwz" from the slot with the address
 #pragma once
 
 #include <array>
@@ -127,6 +127,7 @@ class PPCCodeGenerator : public CodeGenerator, private PowerPCAssembler {
   void BeginFunction(const ScriptString& name);
   void EndFunction();
   void EmitFrame(const RelocatableCode& body);
+  void EmitDiscardTest();
   void ClearVariables(std::int32_t start, std::int32_t size);
   void CopyParameters(std::int32_t variables, std::int32_t frameSize);
   void Translate(const IRInstruction& instruction);

@@ -214,7 +214,7 @@ TEST(PowerPCCodeGeneratorTest, WhatInstructionsCannotReachIsRefused) {
          program.Emit(IROpcode::Label, IntegerOperand(1));
          program.Emit(IROpcode::Stop);
        }},
-      {"global variables", 8192,
+      {"global variables", 8190,
        [](Program& program, int count) {
          for (int i = 0; i < count; i++) {
            const std::string name = "x" + std::to_string(i);

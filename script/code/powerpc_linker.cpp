@@ -7,8 +7,7 @@ namespace {
 
 constexpr std::uint32_t kNop = 0x60000000;
 
-// How far a field of 16 bits reaches from r2, and one of 26 bits from its branch.
-constexpr std::uint32_t kDataReach = 0x8000;
+// How far a field of 26 bits reaches from its branch.
 constexpr std::int32_t kBranchReach = 0x2000000;
 
 class PowerPCLinker : public ProgramLinker {
@@ -128,7 +127,7 @@ bool PowerPCLinker::Patch(const Relocation& relocation) {
     word = (word & 0x03FFFFFF) | 0x80000000;
   }
   mCode.Write32At(relocation.offset, word | place);
-  return place < kDataReach;
+  return true;
 }
 
 bool PowerPCLinker::PatchCall(const Relocation& relocation) {

@@ -11,6 +11,7 @@
 #include "engine/intrinsics.h"
 #include "language_program.h"
 #include "runtime/built_ins.h"
+#include "runtime/program_support.h"
 #include "script_base/check.h"
 
 namespace {
@@ -64,6 +65,7 @@ std::unique_ptr<LinkedProgram> Build(const std::string& source) {
   if (!unit) return nullptr;
   StringMap symbols;
   BuildRuntimeSymbols(symbols);
+  AddProgramSupport(symbols);
   symbols.Add(kGateName, reinterpret_cast<std::uintptr_t>(&PowerPCGate));
   return Link(*unit, symbols);
 }
