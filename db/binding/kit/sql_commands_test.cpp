@@ -184,6 +184,16 @@ TEST_F(SqlCommandsTest, ChangesTablesWithBracketsInTheirNames) {
   EXPECT_EQ(Select("select * from 'a]b'"), Rows{"2 20"});
 }
 
+// Otherwise a dump with such a value, or with a formula that gives one, couldn't be read.
+TEST_F(SqlCommandsTest, TakesWhatIsNotFiniteAsDumpsWriteIt) {
+  Run("create table t (f Float, d Double, a Long)");
+  Run("insert into t (f, d) values (INF, -INF)");
+  Run("insert into t (f, d) values (NAN, 1)");
+  EXPECT_EQ(Select("select f, d from t"), (Rows{"INF -INF", "NAN 1"}));
+  ExpectFailures({{"update t set a = INF", 604}, {"update t set d = INFO", 604}},
+                 "select f, d from t");
+}
+
 // Numbers without quotes, for fields that hold numbers.
 TEST_F(SqlCommandsTest, ReadsNumbersToTheirEnd) {
   Run("create table t (a Long, b Byte, u ULong, d Double, l LLong, s String(20), day Date)");

@@ -1,6 +1,9 @@
 // INSERT, UPDATE and DELETE. The last two edit the result of a SELECT that is never written as
 // text.
 #include <algorithm>
+#include <cmath>
+#include <limits>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -37,9 +40,21 @@ Fields FindFields(const OBL_BaseObject& table, const Names& names) {
   return fields;
 }
 
+// What isn't finite, as dumps write it, for fields that can hold it.
+std::optional<double> ReadNotFinite(const FBL_BaseField& field, const SqlValue& value) {
+  if (!value.IsUnquoted() || !HoldsFraction(field.GetTypeCode())) return {};
+  std::string_view text = value.GetBytes();
+  const double sign = text.starts_with('-') ? -1 : 1;
+  if (sign < 0) text.remove_prefix(1);
+  if (text == "INF") return std::copysign(std::numeric_limits<double>::infinity(), sign);
+  if (text == "NAN") return std::copysign(std::numeric_limits<double>::quiet_NaN(), sign);
+  return {};
+}
+
 // Nothing computes here, and no other field is read: a = 9-4 must not store 9, nor a = b 0.
 void RequireNumber(const FBL_BaseField& field, const SqlValue& value) {
   if (!value.IsUnquoted() || value.IsNull() || !IsNumberType(field.GetTypeCode())) return;
+  if (ReadNotFinite(field, value)) return;
   u32 length = 0;
   ReadDouble(value.GetBytes(), &length);
   if (length == value.GetBytes().size()) return;
@@ -67,6 +82,11 @@ void SetValue(FBL_BaseField& field, const SqlValue& value) {
   } else if (auto* const blob = dynamic_cast<BF_BLOB*>(&field)) {
     // A null pointer would mean that there is no value.
     blob->WriteData(bytes.empty() ? "" : bytes.data(), static_cast<u32>(bytes.size()), 0);
+  } else if (const auto number = ReadNotFinite(field, value)) {
+    VisitNumberType(field.GetTypeCode(), [&]<class T>(T) {
+      const T stored = static_cast<T>(*number);
+      field.SetValue(&stored);
+    });
   } else {
     field.SetFromText(WriteOutExponent(field, value).c_str());  // up to its first zero byte
   }
