@@ -298,6 +298,12 @@ TEST_F(SqlCommandsTest, IndexesOfCalculatedFieldsFollow) {
   Run("delete from t where a = 2");
   EXPECT_EQ(Select("select p from u where q = 20"), Rows{});
   EXPECT_EQ(Select("select p from u where q = 0"), Rows{"0"});
+
+  Run("insert into t (b) values (30)");
+  FieldOf("t", "c").ClearFlag(kNullable, true);
+  EXPECT_EQ(Select("select b from t where c = 0"), Rows{"30"});
+  FieldOf("t", "c").SetFlag(kNullable, true);
+  EXPECT_EQ(Select("select b from t where c = 0"), Rows{});
 }
 
 TEST_F(SqlCommandsTest, OneReadOnlyFileMakesTheDatabaseReadOnly) {
