@@ -286,14 +286,11 @@ TEST_F(SqlCommandsTest, UniqueFieldsKeepTheirNulls) {
 TEST_F(SqlCommandsTest, IndexesOfCalculatedFieldsFollow) {
   Run("create table t (a Long, b Long, c Long method (a + b))");
   Run("create table u (p ObjectPtr references t on delete set null, q Long method (p * 10))");
-  FieldOf("t", "c").SetFlag(kUnique, true);
+  FieldOf("t", "c").SetFlag(kIndexed, true);
   FieldOf("u", "q").SetFlag(kIndexed, true);
   Run("insert into t values (1, 10)");
   Run("insert into t values (2, 20)");
   Run("insert into u values (2)");
-  EXPECT_EQ(Fail("update t set a = 1, b = 5"), kErrorFieldUnique);
-  EXPECT_EQ(Select("select c from t where c > 0 order by c"), (Rows{"6", "22"}));
-
   EXPECT_EQ(Select("select p from u where q = 20"), Rows{"2"});
   Run("delete from t where a = 2");
   EXPECT_EQ(Select("select p from u where q = 20"), Rows{});

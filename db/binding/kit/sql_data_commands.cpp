@@ -180,8 +180,8 @@ u32 InsertSelect(SqlCommand& command, const std::string& tableName, const Names&
 
 class Update {
  public:
-  Update(const OBL_BaseObject& table, OBL_Cursor& cursor, const std::vector<SqlValue>& values)
-      : mTable(table), mCursor(cursor), mValues(values) {
+  Update(OBL_Cursor& cursor, const std::vector<SqlValue>& values)
+      : mCursor(cursor), mValues(values) {
     for (u16 column = 1; column <= mValues.size(); ++column) {
       mFields.push_back(mCursor.GetField(column));
       if (mFields.back()->IsMethod() || mFields.back()->GetTypeCode() == kTypeRecID) {
@@ -193,12 +193,9 @@ class Update {
 
   void Run() {
     if (mCursor.GetRecordCount() == 0) return;
-    const auto isUnique = [](FBL_BaseField* field) { return (field->GetFlags() & kUnique) != 0; };
-    const Fields computed = mTable.GetFields(OBL_BaseObject::kMethodFields);
-    const bool needsRows = std::any_of(computed.begin(), computed.end(), isUnique) ||
-                           std::any_of(mFields.begin(), mFields.end(), [&](FBL_BaseField* field) {
-                             return dynamic_cast<BF_BLOB*>(field) || isUnique(field);
-                           });
+    const bool needsRows = std::any_of(mFields.begin(), mFields.end(), [](FBL_BaseField* field) {
+      return dynamic_cast<BF_BLOB*>(field) || (field->GetFlags() & kUnique);
+    });
     if (needsRows) {
       UpdateRows();
     } else {
@@ -234,7 +231,6 @@ class Update {
     }
   }
 
-  const OBL_BaseObject& mTable;
   OBL_Cursor& mCursor;
   const std::vector<SqlValue>& mValues;
   Fields mFields;
@@ -279,7 +275,7 @@ u32 SqlUpdate(SqlCommand& command) {
 
   OBL_BaseObject& table = FindTable(command, tableName);
   const auto cursor = FindRecords(command, table, names);
-  Update(table, *cursor, values).Run();
+  Update(*cursor, values).Run();
   return cursor->GetRecordCount();
 }
 
