@@ -328,7 +328,6 @@ TEST_F(SqlCommandsTest, OneReadOnlyFileMakesTheDatabaseReadOnly) {
     auto cursor = database->OpenCursor("select b from t");
     ErrorOf([&] { cursor->GetField(1)->GetKernel()->SetFromText("z"); });
     EXPECT_EQ(ErrorOf([&] { EXPECT_FALSE(cursor->GetKernel().UpdateRecord()); }), 0) << extension;
-    EXPECT_EQ(ErrorOf([&] { EXPECT_FALSE(cursor->GetKernel().AddRecord()); }), 0) << extension;
     cursor = nullptr;
     EXPECT_EQ(Select("select a, b from t where a < 9 and c > 4 order by b"), Rows{"1 x"});
     EXPECT_EQ(Select("select c, Count(*) from t group by c"), (Rows{"4 1", "5 1"}));

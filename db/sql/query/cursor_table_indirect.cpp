@@ -182,7 +182,7 @@ void OBL_CursorTable_Indirect::CopyToTable(u32 entry, bool changedOnly) {
 }
 
 bool OBL_CursorTable_Indirect::AddRecord() {
-  if (mIsReadOnly || mDataBase.IsReadOnly()) return false;
+  if (mIsReadOnly) return false;
   Tuple added;
   const auto takeBack = [&] {
     try {
