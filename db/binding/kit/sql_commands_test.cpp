@@ -19,6 +19,10 @@ class SqlCommandsTest : public KitTest {
     const char* sql;
     i32 error;
   };
+  FBL_BaseField& FieldOf(const char* table, const char* field) {
+    return *database->FindBaseObject(table)->GetFieldByName(field)->GetKernel();
+  }
+
   // None of them may change the table.
   void ExpectFailures(std::initializer_list<Failure> failures, const char* select) {
     const Rows before = Select(select);
@@ -288,11 +292,33 @@ TEST_F(SqlCommandsTest, UniqueFieldsKeepTheirNulls) {
 }
 
 // All of its files change together, so one that can't be written stops all changes.
+// Whatever changes the values that they are computed from.
+TEST_F(SqlCommandsTest, IndexesOfCalculatedFieldsFollow) {
+  Run("create table t (a Long, b Long, c Long method (a + b))");
+  Run("create table u (p ObjectPtr references t on delete set null, q Long method (p * 10))");
+  FieldOf("t", "c").SetFlag(kIndexed, true);
+  FieldOf("u", "q").SetFlag(kIndexed, true);
+  Run("insert into t values (1, 10)");
+  Run("insert into t values (2, 20)");
+  Run("insert into u values (2)");
+  EXPECT_EQ(Select("select p from u where q = 20"), Rows{"2"});
+  Run("delete from t where a = 2");
+  EXPECT_EQ(Select("select p from u where q = 20"), Rows{});
+  EXPECT_EQ(Select("select p from u where q = 0"), Rows{"0"});
+
+  Run("insert into t (b) values (30)");
+  FieldOf("t", "c").ClearFlag(kNullable, true);
+  EXPECT_EQ(Select("select b from t where c = 0"), Rows{"30"});
+  FieldOf("t", "c").SetFlag(kNullable, true);
+  EXPECT_EQ(Select("select b from t where c = 0"), Rows{});
+}
+
 TEST_F(SqlCommandsTest, OneReadOnlyFileMakesTheDatabaseReadOnly) {
   Run("create table t (a Long indexed, b Text(128), c Long)");
-  for (const char* const row : {"(1, 'x', 5)", "(2, 'y', 4)"}) {
+  for (const char* const row : {"(3, 'z', 3)", "(1, 'x', 5)", "(2, 'y', 4)"}) {
     Run(std::string("insert into t values ") + row);
   }
+  Run("delete from t where a = 3");  // leaves room for another text
   database->Close();
   namespace fs = std::filesystem;
   for (const char* const extension : {".ydb", ".dat", ".ind", ".blb"}) {
@@ -309,6 +335,10 @@ TEST_F(SqlCommandsTest, OneReadOnlyFileMakesTheDatabaseReadOnly) {
     table.UpdateRecord();
     EXPECT_EQ(table.AddRecord(), 0u) << extension;
     EXPECT_FALSE(table.DeleteRecord()) << extension;
+    auto cursor = database->OpenCursor("select b from t");
+    ErrorOf([&] { cursor->GetField(1)->GetKernel()->SetFromText("z"); });
+    EXPECT_EQ(ErrorOf([&] { EXPECT_FALSE(cursor->GetKernel().UpdateRecord()); }), 0) << extension;
+    cursor = nullptr;
     EXPECT_EQ(Select("select a, b from t where a < 9 and c > 4 order by b"), Rows{"1 x"});
     EXPECT_EQ(Select("select c, Count(*) from t group by c"), (Rows{"4 1", "5 1"}));
     database->Close();

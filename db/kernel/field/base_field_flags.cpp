@@ -72,6 +72,10 @@ void FBL_BaseField::SetFlag(u16 mask, bool store) {
   try {
     BuildIndexForFlags(added);
     if (added & kNullable) AddNullsFile();
+    if ((added & kNullable) && HasMethod()) {
+      DropIndexFile(true);  // what the formula gives no value for has no key any more
+      if (mOwner) mOwner->DropDependentMethodIndexes(this);
+    }
   } catch (...) {
     mProperties->flags = before;
     throw;

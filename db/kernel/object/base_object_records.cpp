@@ -80,9 +80,11 @@ bool OBL_BaseObject::AllowsUpdate() {
   RequireKey();
   for (OBL_ObjectTable* const table : mTables) {
     const RecID record = table->GetCurrentRecord();
-    if (record == 0) continue;  // the part that a record has lost isn't stored
-    if (!table->CanModify(record)) return false;
-    table->CheckUniqueBeforeUpdate();
+    if (record != 0 && !table->CanModify(record)) return false;
+  }
+  for (OBL_ObjectTable* const table : mTables) {
+    // The part that a record has lost isn't stored.
+    if (table->GetCurrentRecord() != 0) table->CheckUniqueBeforeUpdate();
   }
   return true;
 }

@@ -392,6 +392,7 @@ void F_ObjectPTR::ClearPointers(RecID target) {
     if (!apart) {
       apart.emplace(*this);
       DropSortHelper();
+      mOwner->DropDependentMethodIndexes(this);
     }
     apart->GoTo(record);
     FBL_BaseField& field = **apart;

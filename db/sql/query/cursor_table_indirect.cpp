@@ -225,7 +225,9 @@ bool OBL_CursorTable_Indirect::UpdateRecord() {
     if (HasChanges(entry)) changed.push_back(entry);
   }
   for (const Column& column : mColumns) {
-    if (column.HasNewValue() && column.field.FindPart(tuple[column.entry]) == 0) return false;
+    if (!column.HasNewValue()) continue;
+    if (mObjects[column.entry]->GetOwnTable()->IsReadOnly()) return false;
+    if (column.field.FindPart(tuple[column.entry]) == 0) return false;
   }
   // With several tables all must allow it before the first one is written.
   const auto copy = [&](u32 entry) -> OBL_BaseObject& {
