@@ -27,6 +27,14 @@ std::string Format(double value, std::chars_format format, int precision) {
   return text;
 }
 
+// Where the digits or the point of a number are, behind white space and a sign.
+std::size_t FindNumber(std::string_view text) {
+  std::size_t start = 0;
+  while (start < text.size() && IsSpace(text[start])) start++;
+  if (start < text.size() && (text[start] == '-' || text[start] == '+')) start++;
+  return start;
+}
+
 std::size_t CountDigits(std::string_view text, std::size_t from) {
   std::size_t end = from;
   while (end < text.size() && IsDigit(text[end])) end++;
@@ -81,16 +89,18 @@ std::string FormatFixed(double value, int decimals) {
 }
 
 double ParseDouble(std::string_view text, std::size_t* used) {
-  std::size_t start = 0;
-  while (start < text.size() && IsSpace(text[start])) start++;
-  const bool isNegative = start < text.size() && text[start] == '-';
-  if (isNegative || (start < text.size() && text[start] == '+')) start++;
+  const std::size_t end = MeasureDouble(text);
+  if (used != nullptr) *used = end;
+  if (end == 0) return 0;
+  const std::size_t start = FindNumber(text);
+  const double value = ToDouble(std::string(text.substr(start, end - start)));
+  return start > 0 && text[start - 1] == '-' ? -value : value;
+}
 
+std::size_t MeasureDouble(std::string_view text) {
+  const std::size_t start = FindNumber(text);
   const std::size_t length = DecimalLength(text.substr(start));
-  if (used != nullptr) *used = length == 0 ? 0 : start + length;
-  if (length == 0) return 0;
-  const double value = ToDouble(std::string(text.substr(start, length)));
-  return isNegative ? -value : value;
+  return length == 0 ? 0 : start + length;
 }
 
 }  // namespace platform

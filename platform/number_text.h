@@ -24,4 +24,7 @@ std::string FormatFixed(double value, int decimals = 6);
 // none.
 double ParseDouble(std::string_view text, std::size_t* used = nullptr);
 
+// How many characters ParseDouble takes.
+std::size_t MeasureDouble(std::string_view text);
+
 }  // namespace platform

@@ -55,8 +55,7 @@ std::optional<double> ReadNotFinite(const FBL_BaseField& field, const SqlValue& 
 void RequireNumber(const FBL_BaseField& field, const SqlValue& value) {
   if (!value.IsUnquoted() || value.IsNull() || !IsNumberType(field.GetTypeCode())) return;
   if (ReadNotFinite(field, value)) return;
-  u32 length = 0;
-  ReadDouble(value.GetBytes(), &length);
+  u32 length = MeasureDouble(value.GetBytes());
   if (length == value.GetBytes().size()) return;
   if (field.GetTypeCode() == kTypeLLong) ReadPrefixedLLong(value.GetBytes(), &length);
   if (length != value.GetBytes().size()) throw xFBL_Exception(kErrorSyntaxError);
@@ -66,8 +65,7 @@ void RequireNumber(const FBL_BaseField& field, const SqlValue& value) {
 std::string WriteOutExponent(const FBL_BaseField& field, const SqlValue& value) {
   const std::string_view text = value.GetBytes();
   const u8 type = field.GetTypeCode();
-  u32 length = 0;
-  ReadDouble(text, &length);
+  const u32 length = MeasureDouble(text);
   const bool hasExponent = text.substr(0, length).find_first_of("eE") != std::string_view::npos;
   const bool isWhole = IsNumberType(type) && !HoldsFraction(type);
   if (!value.IsUnquoted() || !hasExponent || !isWhole) return std::string(text);

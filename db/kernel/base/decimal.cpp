@@ -110,10 +110,12 @@ double ReadDouble(std::string_view text, u32* consumed) {
   return value;
 }
 
+u32 MeasureDouble(std::string_view text) {
+  return static_cast<u32>(platform::MeasureDouble(text));
+}
+
 WrittenNumber ReadWrittenNumber(std::string_view text) {
-  u32 length = 0;
-  ReadDouble(text, &length);
-  text = text.substr(0, length);
+  text = text.substr(0, MeasureDouble(text));
   const std::size_t mantissaEnd = std::min(text.find_first_of("eE"), text.size());
   WrittenNumber number;
   std::string digits;

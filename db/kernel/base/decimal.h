@@ -23,6 +23,7 @@ i64 ReadPrefixedLLong(std::string_view text, u32* consumed = nullptr);
 // Digits, a full stop, an exponent. No hexadecimal, "inf" or "nan". Too large a number gives an
 // infinity, too small a one 0.
 double ReadDouble(std::string_view text, u32* consumed = nullptr);
+u32 MeasureDouble(std::string_view text);  // only what it consumes, which takes far less time
 
 // What a text in the form of ReadDouble says, whatever is to hold the number.
 struct WrittenNumber {

@@ -101,9 +101,7 @@ bool SQL_Lexer::IsBrokenNumber() const {
 }
 
 std::ptrdiff_t SQL_Lexer::GetNumberLength() const {
-  u32 length = 0;
-  ReadDouble({mStart, static_cast<size_t>(mEnd - mStart)}, &length);
-  return static_cast<std::ptrdiff_t>(length);
+  return MeasureDouble({mStart, static_cast<size_t>(mEnd - mStart)});
 }
 
 SQL_Token SQL_Lexer::Next() {
