@@ -206,7 +206,7 @@ class InterruptionTest : public KitTest {
   // What a full disk refuses is told; other failures belong to the script.
   template <class Run>
   static void ErrorOfStatement(Run run) {
-    const i32 error = ErrorOf(run);
+    const i32 error = CodeOf(run);
     if (error == platform::kDiskFull) throw xFBL_Exception(error);
   }
 
@@ -278,28 +278,10 @@ class InterruptionTest : public KitTest {
     }
   }
 
-  void WriteFiles(const Files& files) {
-    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
-      if (!files.contains(entry.path().filename())) std::filesystem::remove(entry.path());
-    }
-    for (const auto& [name, content] : files) {
-      std::ofstream(folder + "/" + name, std::ios::binary) << content;
-    }
-  }
-
-  Files ReadFiles() const {
-    Files files;
-    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
-      std::ifstream file(entry.path(), std::ios::binary);
-      files[entry.path().filename()].assign(std::istreambuf_iterator<char>(file), {});
-    }
-    return files;
-  }
-
   void OpenWithOrWithoutKey() {
     database = std::make_unique<YDK_DataBase>();
     database->GetKernel().SetEncryption(Key(kKey));
-    const i32 error = ErrorOf([&] { Open(); });
+    const i32 error = CodeOf([&] { Open(); });
     if (error == 0) return;
     ASSERT_EQ(error, kErrorWrongEncryptionKey);
     database = std::make_unique<YDK_DataBase>();
@@ -352,7 +334,7 @@ class InterruptionTest : public KitTest {
   // Ends the process, or the power, before each of the changes that the steps make to the disk.
   // Returns how often.
   int InterruptEverywhere(const std::vector<Step>& steps, u32 seed) {
-    DiskImage image(ReadFiles());
+    DiskImage image(ownFolder.ReadFiles());
     std::vector<std::string> states;
     const std::vector<Moment> moments = Record(steps, states);
     std::mt19937 random(seed);
@@ -368,13 +350,13 @@ class InterruptionTest : public KitTest {
                                       << (step < steps.size() ? steps[step].sql : "close") << ": "
                                       << change.file << " " << change.kind << " " << change.offset);
       if (change.kind != DiskChange::kSync) {
-        WriteFiles(image.GetFiles());
+        ownFolder.WriteFiles(image.GetFiles());
         CheckLeft(saved);
         ++number;
       }
       if (!HasFatalFailure() && random() % 5 == 0) {
         SCOPED_TRACE("power cut");
-        WriteFiles(image.AfterPowerCut([&] { return random() % 2 == 0; }));
+        ownFolder.WriteFiles(image.AfterPowerCut([&] { return random() % 2 == 0; }));
         CheckLeft(afterPowerCut);
         ++number;
       }
@@ -413,17 +395,17 @@ class InterruptionTest : public KitTest {
     std::string saved = Describe(*database);
     for (const Step& step : steps) {
       watchedDisk = &disk;
-      if (ErrorOf([&] { step.run(*database); }) == platform::kDiskFull) {
+      if (CodeOf([&] { step.run(*database); }) == platform::kDiskFull) {
         hasFailed = true;
         isFull = false;
       }
-      const i32 error = ErrorOf([&] { database->GetKernel().Flush(); });
+      const i32 error = CodeOf([&] { database->GetKernel().Flush(); });
       watchedDisk = nullptr;
       EXPECT_TRUE(error == 0 || error == platform::kDiskFull) << error;
       if (error == 0) saved = Describe(*database);
     }
     const std::string last = Describe(*database);
-    if (ErrorOf([&] { database->Close(); }) == 0) saved = last;
+    if (CodeOf([&] { database->Close(); }) == 0) saved = last;
     CheckLeft({saved});
     return hasFailed;
   }
@@ -439,11 +421,11 @@ TEST_F(InterruptionTest, TheLastFlushOutlivesTheProcessAndThePower) {
 TEST_F(InterruptionTest, AFullDiskCostsNothingThatWasSaved) {
   Build();
   database->Close();
-  const Files files = ReadFiles();
+  const Files files = ownFolder.ReadFiles();
   bool hasFailed = true;
   for (int failAt = 0; hasFailed; ++failAt) {
     SCOPED_TRACE(failAt);
-    WriteFiles(files);
+    ownFolder.WriteFiles(files);
     ASSERT_NO_FATAL_FAILURE(OpenWithOrWithoutKey());
     ASSERT_NO_FATAL_FAILURE(hasFailed = FillDisk(Script(), failAt));
   }
@@ -459,13 +441,13 @@ TEST_F(InterruptionTest, OpeningCanBeInterruptedToo) {
         database->GetKernel().GetIndexFile(), database->GetKernel().GetBLOBFile()}) {
     file->Flush();
   }
-  const Files killed = ReadFiles();
+  const Files killed = ownFolder.ReadFiles();
   database->Close();
   for (const bool isPowerCut : {false, true}) {
     std::mt19937 random(1);
     DiskImage image(killed);
     std::vector<DiskChange> changes;
-    WriteFiles(killed);
+    ownFolder.WriteFiles(killed);
     WatchedDisk disk{folder, [&](const DiskChange& change) {
                        changes.push_back(change);
                        return true;
@@ -478,8 +460,8 @@ TEST_F(InterruptionTest, OpeningCanBeInterruptedToo) {
     for (const DiskChange& change : changes) {
       SCOPED_TRACE(testing::Message()
                    << isPowerCut << change.file << " " << change.kind << " " << change.offset);
-      WriteFiles(isPowerCut ? image.AfterPowerCut([&] { return random() % 2 == 0; })
-                            : image.GetFiles());
+      ownFolder.WriteFiles(isPowerCut ? image.AfterPowerCut([&] { return random() % 2 == 0; })
+                                      : image.GetFiles());
       ASSERT_NO_FATAL_FAILURE(CheckLeft({saved}));
       image.Apply(change);
     }
@@ -490,18 +472,18 @@ TEST_F(InterruptionTest, WithoutRoomForALogTheDatabaseIsReadOnly) {
   Build();
   const std::string saved = Describe(*database);
   database->Close();
-  const Files files = ReadFiles();
+  const Files files = ownFolder.ReadFiles();
   WatchedDisk disk{folder, [](const DiskChange& change) {
                      return change.kind != DiskChange::kWrite || change.file != "test.ydb.undo";
                    }};
   watchedDisk = &disk;
-  const i32 error = ErrorOf([this] { Open(); });
+  const i32 error = CodeOf([this] { Open(); });
   EXPECT_EQ(error, 0);
   EXPECT_TRUE(database->GetKernel().IsReadOnly());
   EXPECT_EQ(error == 0 ? Describe(*database) : "", saved);
   database->Close();
   watchedDisk = nullptr;
-  EXPECT_TRUE(ReadFiles() == files);
+  EXPECT_TRUE(ownFolder.ReadFiles() == files);
 }
 
 // The system forgets what it couldn't bring to the disk: asked again, it reports success.
@@ -509,10 +491,10 @@ TEST_F(InterruptionTest, WhatDidntReachTheDiskIsntCalledSaved) {
   Build();
   const std::string saved = Describe(*database);
   database->Close();
-  const Files files = ReadFiles();
+  const Files files = ownFolder.ReadFiles();
   for (const bool isLog : {false, true}) {
     SCOPED_TRACE(isLog);
-    WriteFiles(files);
+    ownFolder.WriteFiles(files);
     Open();
     Run("delete from City where Zip = 1");
     const std::string changed = Describe(*database);
@@ -523,10 +505,10 @@ TEST_F(InterruptionTest, WhatDidntReachTheDiskIsntCalledSaved) {
                        return change.kind != DiskChange::kSync || !std::exchange(isNext, false);
                      }};
     watchedDisk = &disk;
-    EXPECT_NE(ErrorOf([this] { database->GetKernel().Flush(); }), 0);
-    EXPECT_NE(ErrorOf([this] { database->GetKernel().Flush(); }), 0);
-    EXPECT_NE(ErrorOf([this] { Run("delete from City where Zip = 2"); }), 0);
-    EXPECT_NE(ErrorOf([this] { database->Close(); }), 0);
+    EXPECT_NE(CodeOf([this] { database->GetKernel().Flush(); }), 0);
+    EXPECT_NE(CodeOf([this] { database->GetKernel().Flush(); }), 0);
+    EXPECT_NE(CodeOf([this] { Run("delete from City where Zip = 2"); }), 0);
+    EXPECT_NE(CodeOf([this] { database->Close(); }), 0);
     watchedDisk = nullptr;
     ASSERT_NO_FATAL_FAILURE(CheckLeft({isLog ? changed : saved}));
   }
@@ -541,7 +523,7 @@ TEST_F(InterruptionTest, DISABLED_ThousandsOfTimes) {
     database = std::make_unique<YDK_DataBase>();
     Build(1024 << seed % 3, static_cast<u8>(1 + seed % 8), seed % 5 == 0 ? 1 : 0);
     database->Close();
-    const Files files = ReadFiles();
+    const Files files = ownFolder.ReadFiles();
     Open();
     const std::vector<Step> steps = RandomScript(seed);
     interruptions += InterruptEverywhere(steps, seed);
@@ -549,7 +531,7 @@ TEST_F(InterruptionTest, DISABLED_ThousandsOfTimes) {
     bool hasFailed = true;
     for (int failAt = static_cast<int>(seed % 7); hasFailed; failAt += 7) {
       SCOPED_TRACE(failAt);
-      WriteFiles(files);
+      ownFolder.WriteFiles(files);
       ASSERT_NO_FATAL_FAILURE(OpenWithOrWithoutKey());
       hasFailed = FillDisk(steps, failAt);
       fullDisks += hasFailed;

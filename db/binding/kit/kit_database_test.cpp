@@ -117,10 +117,10 @@ TEST_F(KitDataBaseTest, RefusesOtherDeclarations) {
     const std::string name(40, 'n');
     table.AddField(std::make_unique<YDK_Long>(name.c_str()));
     EXPECT_STREQ(table.GetField(1)->GetName(), name.substr(0, 32).c_str());
-    EXPECT_EQ(ErrorOf([&] { table.AddField(std::make_unique<YDK_Long>((name + 'x').c_str())); }),
+    EXPECT_EQ(CodeOf([&] { table.AddField(std::make_unique<YDK_Long>((name + 'x').c_str())); }),
               kErrorFieldNameNotUnique);
     twice.MakeBaseObject("T");
-    EXPECT_EQ(ErrorOf([&] { twice.Create(Path("twice").c_str(), 4096, 4, 0); }), kErrorBaseObject);
+    EXPECT_EQ(CodeOf([&] { twice.Create(Path("twice").c_str(), 4096, 4, 0); }), kErrorBaseObject);
     EXPECT_TRUE(twice.IsOpen());
     twice.Close();
     EXPECT_FALSE(twice.IsOpen());
@@ -131,7 +131,7 @@ TEST_F(KitDataBaseTest, RefusesOtherDeclarations) {
     database = nullptr;
     database = std::make_unique<YDK_DataBase>();
     declare();
-    const i32 error = ErrorOf([this] { Open(); });
+    const i32 error = CodeOf([this] { Open(); });
     EXPECT_TRUE(database->IsOpen());
     return error;
   };
@@ -163,7 +163,7 @@ TEST_F(KitDataBaseTest, CountsItsOpenings) {
 
   Open();
   database->Open((folder + "/./test").c_str(), nullptr);
-  EXPECT_EQ(ErrorOf([this] { Open("other"); }), 32);
+  EXPECT_EQ(CodeOf([this] { Open("other"); }), 32);
   database->Close();
   EXPECT_EQ(Run("insert into t (a) values (1)"), 1u);
   database->Close();
@@ -189,15 +189,15 @@ TEST_F(KitDataBaseTest, CountsItsOpenings) {
 TEST_F(KitDataBaseTest, ChangesTables) {
   Create();
   YDK_BaseObject& table = database->CreateBaseObject("t");
-  EXPECT_EQ(ErrorOf([this] { database->CreateBaseObject("T"); }), kErrorBaseObject);
+  EXPECT_EQ(CodeOf([this] { database->CreateBaseObject("T"); }), kErrorBaseObject);
   YDK_Field* const a = table.CreateField("a", kTypeLong);
   YDK_Field* const b = table.CreateField("b", kTypeString, {5});
   table.CreateField("c", kTypeLong, {}, "a * 2");
   EXPECT_EQ(table.CreateField("A", kTypeLong), nullptr);
   EXPECT_EQ(table.CreateField("d", 11), nullptr);
-  EXPECT_EQ(ErrorOf([&] { b->SetName("A"); }), kErrorFieldNameNotUnique);
+  EXPECT_EQ(CodeOf([&] { b->SetName("A"); }), kErrorFieldNameNotUnique);
   b->SetName("B");
-  EXPECT_EQ(ErrorOf([&] { dynamic_cast<YDK_String&>(*b).SetMaxLength(65536); }),
+  EXPECT_EQ(CodeOf([&] { dynamic_cast<YDK_String&>(*b).SetMaxLength(65536); }),
             kErrorInvalidFieldLength);
   Run("insert into t (a, b) values (21, '123456')");
   EXPECT_EQ(Select("select a, b, c from t"), Rows{"21 12345 42"});
@@ -207,8 +207,8 @@ TEST_F(KitDataBaseTest, ChangesTables) {
   YDK_Field* const foreign = other.CreateField("x", kTypeLong);
   const auto cursor = database->OpenCursor("select x from other");
   for (YDK_Field* const field : {foreign, table.GetFieldByName("RecID"), cursor->GetField(1)}) {
-    EXPECT_EQ(ErrorOf([&] { table.DeleteField(*field); }), kErrorField);
-    EXPECT_EQ(ErrorOf([&] { table.ChangeType(*field, kTypeByte, 0); }), kErrorField);
+    EXPECT_EQ(CodeOf([&] { table.DeleteField(*field); }), kErrorField);
+    EXPECT_EQ(CodeOf([&] { table.ChangeType(*field, kTypeByte, 0); }), kErrorField);
   }
 
   Twin twins[2];
@@ -390,7 +390,7 @@ TEST_F(KitDataBaseTest, LoadsDumps) {
   EXPECT_EQ(Select("select Name from Authors"), Rows{"Ann"});
   database->Close();
   EXPECT_FALSE(database->IsOpen());
-  EXPECT_NE(ErrorOf([&] { database->LoadDump("nowhere", Path("x").c_str(), kDumpXML); }), 0);
+  EXPECT_NE(CodeOf([&] { database->LoadDump("nowhere", Path("x").c_str(), kDumpXML); }), 0);
 }
 
 TEST_F(KitDataBaseTest, CopiesText) {
@@ -466,7 +466,7 @@ TEST_F(KitDataBaseTest, ChangesThatFailLateLeaveNoFieldWithoutItsKernelField) {
     database->GetKernel().Flush();
     {
       const LittleSpace space(step / 2 * 2048);
-      failures += ErrorOf([&] {
+      failures += CodeOf([&] {
                     if (step % 2 == 0) {
                       table.DeleteField(field);
                     } else {
@@ -498,7 +498,7 @@ TEST_F(KitDataBaseTest, ColumnsHandSettingsOnToTheirFields) {
     column.SetTarget(&Table("Editors"), true);
     column.SetName("Editor");
     // Every query needs it.
-    EXPECT_EQ(ErrorOf([&] { cursor->GetField(2)->SetMethodText("1 + 1"); }), kErrorField);
+    EXPECT_EQ(CodeOf([&] { cursor->GetField(2)->SetMethodText("1 + 1"); }), kErrorField);
   }
   EXPECT_EQ(Select("select Editor, RecID from Books"), Rows{"0 1"});
   database->Close();
@@ -517,7 +517,7 @@ TEST_F(KitDataBaseTest, ConvertsForeignKeysOfItsOwnTableOnly) {
   auto& pointer = FieldOf<YDK_ObjectPtr>("Orders", "Customer");
   const YDK_Field& foreign = *Table("Orders").GetFieldByName("CustNo");
   const YDK_Field& primary = *Table("Customers").GetFieldByName("No");
-  EXPECT_EQ(ErrorOf([&] { pointer.ConvertFromRDB(foreign, primary); }), kErrorField);
+  EXPECT_EQ(CodeOf([&] { pointer.ConvertFromRDB(foreign, primary); }), kErrorField);
   pointer.ConvertFromRDB(primary, foreign);
   EXPECT_EQ(Select("select Customer from Orders"), Rows{"500"});
 }
@@ -557,8 +557,8 @@ TEST_F(KitDataBaseTest, TakesItsKeyWhileItIsOpen) {
   database->Close();
 
   Open();
-  EXPECT_EQ(ErrorOf([&] { Select("select a from t"); }), kErrorWrongEncryptionKey);
-  EXPECT_EQ(ErrorOf([&] { kernel.SetEncryption(Key("wrong")); }), kErrorWrongEncryptionKey);
+  EXPECT_EQ(CodeOf([&] { Select("select a from t"); }), kErrorWrongEncryptionKey);
+  EXPECT_EQ(CodeOf([&] { kernel.SetEncryption(Key("wrong")); }), kErrorWrongEncryptionKey);
   EXPECT_EQ(Fail("insert into t values ('lost')"), kErrorWrongEncryptionKey);
   kernel.SetEncryption(Key("right"));
   EXPECT_EQ(Select("select a from t where a = 'before'"), Rows{"before"});
@@ -589,7 +589,7 @@ TEST_F(KitDataBaseTest, ReadsNothingWithoutItsKey) {
        {"select b from t", "select a, c from t", "select * from t", "select e from t",
         "select a from t order by b", "select Count(*) from t group by b", "select Max(b) from t",
         "select t.a from t, u where t.b = u.b"}) {
-    EXPECT_EQ(ErrorOf([&] { Select(sql); }), kErrorWrongEncryptionKey) << sql;
+    EXPECT_EQ(CodeOf([&] { Select(sql); }), kErrorWrongEncryptionKey) << sql;
   }
   EXPECT_EQ(Fail("insert into u (b) select b from t"), kErrorWrongEncryptionKey);
   EXPECT_EQ(Select("select b from u"), Rows{"secret"});
@@ -599,7 +599,7 @@ TEST_F(KitDataBaseTest, ReadsNothingWithoutItsKey) {
   EXPECT_EQ(FieldOf<YDK_Long>("t", "a").GetValue(), 1);
   EXPECT_EQ(table.GetFieldByName("d")->GetText(), "2");
   for (const char* const name : {"b", "c", "e", "p"}) {
-    EXPECT_EQ(ErrorOf([&] { table.GetFieldByName(name)->GetText(); }), kErrorWrongEncryptionKey)
+    EXPECT_EQ(CodeOf([&] { table.GetFieldByName(name)->GetText(); }), kErrorWrongEncryptionKey)
         << name;
   }
   for (const char* const name : {"b", "c", "p"}) {

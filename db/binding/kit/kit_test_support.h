@@ -33,7 +33,7 @@ class KitTest : public testing::Test {
     return database->ExecuteSqlCommand(sql.c_str(), binds);
   }
   i32 Fail(const std::string& sql, std::span<const std::string_view> binds = {}) {
-    return ErrorOf([&] { Run(sql, binds); });
+    return CodeOf([&] { Run(sql, binds); });
   }
 
   // The rows of a SELECT, with a blank between the columns and "-" for NULL.

@@ -215,7 +215,7 @@ TEST_F(SqlCommandsTest, ReadsNumbersToTheirEnd) {
                  all);
   for (const char* const condition :
        {"a <> 3-2", "a = 3x", "3-2 = a", "a <> 3 - 2", "a <> 3 * 2", "RecID = 1-1"}) {
-    EXPECT_EQ(ErrorOf([&] { Select(std::string("select a from t where ") + condition); }), 604)
+    EXPECT_EQ(CodeOf([&] { Select(std::string("select a from t where ") + condition); }), 604)
         << condition;
   }
 
@@ -278,13 +278,13 @@ TEST_F(SqlCommandsTest, UniqueFieldsKeepTheirNulls) {
   Run("create table t (a Long unique, b Long)");
   for (int i = 0; i < 2; ++i) Run("insert into t (b) values (1)");
   YDK_Field& field = *database->FindBaseObject("t")->GetField(1);
-  EXPECT_EQ(ErrorOf([&] { field.ClearFlags(kNullable); }), 344);
+  EXPECT_EQ(CodeOf([&] { field.ClearFlags(kNullable); }), 344);
   EXPECT_TRUE(field.HasFlags(kNullable | kUnique));
   EXPECT_EQ(Select("select a from t where a is null"), (Rows{"-", "-"}));
   Run("insert into t (b) values (1)");
   Run("delete from t where RecID > 1");
   Run("insert into t values (0, 1)");
-  EXPECT_EQ(ErrorOf([&] { field.ClearFlags(kNullable); }), 344);  // it would be a second 0
+  EXPECT_EQ(CodeOf([&] { field.ClearFlags(kNullable); }), 344);  // it would be a second 0
   Run("delete from t where a = 0");
   field.ClearFlags(kNullable);
   EXPECT_EQ(Select("select a from t where a = 0"), Rows{"0"});
@@ -336,8 +336,8 @@ TEST_F(SqlCommandsTest, OneReadOnlyFileMakesTheDatabaseReadOnly) {
     EXPECT_EQ(table.AddRecord(), 0u) << extension;
     EXPECT_FALSE(table.DeleteRecord()) << extension;
     auto cursor = database->OpenCursor("select b from t");
-    ErrorOf([&] { cursor->GetField(1)->GetKernel()->SetFromText("z"); });
-    EXPECT_EQ(ErrorOf([&] { EXPECT_FALSE(cursor->GetKernel().UpdateRecord()); }), 0) << extension;
+    CodeOf([&] { cursor->GetField(1)->GetKernel()->SetFromText("z"); });
+    EXPECT_EQ(CodeOf([&] { EXPECT_FALSE(cursor->GetKernel().UpdateRecord()); }), 0) << extension;
     cursor = nullptr;
     EXPECT_EQ(Select("select a, b from t where a < 9 and c > 4 order by b"), Rows{"1 x"});
     EXPECT_EQ(Select("select c, Count(*) from t group by c"), (Rows{"4 1", "5 1"}));

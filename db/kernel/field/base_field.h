@@ -3,7 +3,6 @@
 
 #include <cstring>
 #include <memory>
-#include <memory_resource>
 #include <vector>
 
 #include "base/error.h"

@@ -94,6 +94,7 @@ class TestDataBase : public FBL_DataBase {
     Close();
     Open((mFolder.Path() + "/test.ydb").c_str(), nullptr);
   }
+
   TestItems items;
 
  protected:

@@ -39,7 +39,7 @@ TEST_F(DeletionTest, LinksCanRefuse) {
 
   Reopen();
   EXPECT_FALSE(Delete("Target", 2));
-  EXPECT_EQ(ErrorOf([&] { Table("Target").DeleteAllRecords(); }), kErrorRelationNotEmpty);
+  EXPECT_EQ(CodeOf([&] { Table("Target").DeleteAllRecords(); }), kErrorRelationNotEmpty);
   Table("Target").DeleteRecords(Table("Target").GetAllRecords());
   EXPECT_EQ(Rows(Table("Target")), std::vector<std::string>{"2"});
 

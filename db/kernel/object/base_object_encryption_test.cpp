@@ -24,16 +24,16 @@ class ObjectEncryptionTest : public ObjectTest {
   void ExpectLocked(const char* name) {
     Object& object = Table(name);
     EXPECT_TRUE(object.IsEncrypted());
-    EXPECT_EQ(ErrorOf([&] { object.AddRecord(); }), kErrorWrongEncryptionKey);
-    EXPECT_EQ(ErrorOf([&] { object.DeleteAllRecords(); }), kErrorWrongEncryptionKey);
-    EXPECT_EQ(ErrorOf([&] {
+    EXPECT_EQ(CodeOf([&] { object.AddRecord(); }), kErrorWrongEncryptionKey);
+    EXPECT_EQ(CodeOf([&] { object.DeleteAllRecords(); }), kErrorWrongEncryptionKey);
+    EXPECT_EQ(CodeOf([&] {
                 object.ChangeFieldType(object.GetField(object.GetFieldCount()), kTypeText, 0);
               }),
               kErrorWrongEncryptionKey);
-    EXPECT_EQ(ErrorOf([&] { object.RebuildIndexes(); }), kErrorWrongEncryptionKey);
-    EXPECT_EQ(ErrorOf([&] { object.ChangeKey(nullptr, nullptr); }), kErrorWrongEncryptionKey);
-    EXPECT_EQ(ErrorOf([&] { object.UseKey(Key("wrong")); }), kErrorWrongEncryptionKey);
-    EXPECT_EQ(ErrorOf([&] { object.UseKey(nullptr); }), kErrorWrongEncryptionKey);
+    EXPECT_EQ(CodeOf([&] { object.RebuildIndexes(); }), kErrorWrongEncryptionKey);
+    EXPECT_EQ(CodeOf([&] { object.ChangeKey(nullptr, nullptr); }), kErrorWrongEncryptionKey);
+    EXPECT_EQ(CodeOf([&] { object.UseKey(Key("wrong")); }), kErrorWrongEncryptionKey);
+    EXPECT_EQ(CodeOf([&] { object.UseKey(nullptr); }), kErrorWrongEncryptionKey);
   }
 };
 
@@ -48,7 +48,7 @@ TEST_F(ObjectEncryptionTest, AnObjectHasAKeyOfItsOwn) {
   EXPECT_FALSE(IsReadable("Child", "C", "hiddenText"));
   EXPECT_TRUE(IsReadable("Child", "A", "visible"));
   EXPECT_FALSE(parent.IsEncrypted());
-  EXPECT_EQ(ErrorOf([&] { child.ChangeKey(Key("wrong"), nullptr); }), kErrorWrongEncryptionKey);
+  EXPECT_EQ(CodeOf([&] { child.ChangeKey(Key("wrong"), nullptr); }), kErrorWrongEncryptionKey);
 
   Reopen();
   ExpectLocked("Child");
@@ -59,14 +59,14 @@ TEST_F(ObjectEncryptionTest, AnObjectHasAKeyOfItsOwn) {
   const auto search = [&] {
     Table("Child").FindField("B")->FindRangeByText(&wanted, true, &wanted, true);
   };
-  EXPECT_EQ(ErrorOf(search), kErrorWrongEncryptionKey);
+  EXPECT_EQ(CodeOf(search), kErrorWrongEncryptionKey);
   const auto replace = [&] {
     FBL_ApplyFormula(*Table("Child").FindField("B"),
                      std::make_unique<FBL_ReplaceFormula>(nullptr, 0),
                      Table("Child").GetAllRecords())
         .Run();
   };
-  EXPECT_EQ(ErrorOf(replace), kErrorWrongEncryptionKey);
+  EXPECT_EQ(CodeOf(replace), kErrorWrongEncryptionKey);
   Table("Child").UseKey(Key("secret"));
   EXPECT_EQ(Rows(Table("Child")), Expected{"visible hiddenString hiddenText"});
   EXPECT_EQ(Find(Table("Child"), "B", "hiddenString"), std::vector<RecID>{1});

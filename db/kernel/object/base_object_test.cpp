@@ -44,10 +44,10 @@ TEST_F(BaseObjectTest, AllChildrenInheritInOneWay) {
   Object& parent = Create("Parent", {kTypeLong});
   Create("First", {}, &parent, kOneChild);
   for (const auto other : {Object::kNoInheritance, kManyChildren}) {
-    EXPECT_EQ(ErrorOf([&] { Create("Second", {}, &parent, other); }), kErrorWrongChildType);
+    EXPECT_EQ(CodeOf([&] { Create("Second", {}, &parent, other); }), kErrorWrongChildType);
   }
   EXPECT_EQ(database->FindBaseObject("Second"), nullptr);
-  EXPECT_EQ(ErrorOf([&] { parent.Drop(); }), kErrorAssertionFailed);
+  EXPECT_EQ(CodeOf([&] { parent.Drop(); }), kErrorAssertionFailed);
   Table("First").Drop();
   Create("Second", {}, &parent, kManyChildren);
   Reopen();
@@ -111,15 +111,15 @@ TEST_F(InheritanceTest, UniqueValuesAreTestedBeforeAnythingIsWritten) {
   Table("Worker").FindField("B")->SetFlag(kUnique, true);
   Table("Person").FindField("A")->SetFlag(kUnique, true);
   Object& driver = Table("Driver");
-  EXPECT_EQ(ErrorOf([&] { Add(driver, {"Eve", "20", "car"}); }), kErrorFieldUnique);
-  EXPECT_EQ(ErrorOf([&] { Add(driver, {"Ann", "50", "car"}); }), kErrorFieldUnique);
+  EXPECT_EQ(CodeOf([&] { Add(driver, {"Eve", "20", "car"}); }), kErrorFieldUnique);
+  EXPECT_EQ(CodeOf([&] { Add(driver, {"Ann", "50", "car"}); }), kErrorFieldUnique);
   EXPECT_EQ(Count("Person"), 4u);
   EXPECT_EQ(Count("Driver"), 2u);
 
   driver.FirstRecord();
   driver.FindField("A")->SetFromText("Eve");
   driver.FindField("B")->SetFromText("20");
-  EXPECT_EQ(ErrorOf([&] { driver.UpdateRecord(); }), kErrorFieldUnique);
+  EXPECT_EQ(CodeOf([&] { driver.UpdateRecord(); }), kErrorFieldUnique);
   EXPECT_EQ(Rows(Table("Person"))[2], "Cid");
 }
 
@@ -241,7 +241,7 @@ TEST_F(SchemaTest, AFieldChangesItsType) {
   EXPECT_EQ(Find(Table("Driver"), "B", "many"), (Found{3}));
 
   Object& blobs = Create("Blobs", {kTypeBLOB});
-  EXPECT_EQ(ErrorOf([&] { blobs.ChangeFieldType(blobs.GetField(1), kTypeText, 0); }),
+  EXPECT_EQ(CodeOf([&] { blobs.ChangeFieldType(blobs.GetField(1), kTypeText, 0); }),
             kErrorInternal);
 }
 
@@ -261,7 +261,7 @@ TEST_F(SchemaTest, CalculatedFieldsFollowTheFieldsTheyUse) {
   Object& driver = Table("Driver");
   Object::FieldSettings settings;
   settings.methodText = "nothing";
-  EXPECT_EQ(ErrorOf([&] { driver.CreateField("M", kTypeLong, settings); }), kErrorParser);
+  EXPECT_EQ(CodeOf([&] { driver.CreateField("M", kTypeLong, settings); }), kErrorParser);
   EXPECT_EQ(driver.FindField("M"), nullptr);
   settings.methodText = "b";  // inherited
   driver.CreateField("M", kTypeLong, settings)->SetFlag(kIndexed, true);
@@ -352,7 +352,7 @@ TEST_F(InheritanceTest, AFailingAdditionLeavesNoPart) {
   full->Attach(driver.GetOwnTable(), true);
   full->Create();
   driver.FirstRecord();
-  EXPECT_EQ(ErrorOf([&] { Add(driver, {"Eve", "50", "car"}); }), 112);
+  EXPECT_EQ(CodeOf([&] { Add(driver, {"Eve", "50", "car"}); }), 112);
   EXPECT_EQ(Count("Person"), 4u);
   EXPECT_EQ(Count("Worker"), 3u);
   EXPECT_EQ(Count("Driver"), 2u);
@@ -541,7 +541,7 @@ TEST_F(BaseObjectTest, JoinsTheConditionsOfASearch) {
 
   // A search that fails leaves nothing behind for the next one.
   group.AddCondition(a, "> ");
-  EXPECT_NE(ErrorOf([&] { object.FindBySearchSet(search); }), 0);
+  EXPECT_NE(CodeOf([&] { object.FindBySearchSet(search); }), 0);
   EXPECT_EQ(Find(object, "A", "4"), (Found{4}));
   EXPECT_EQ(object.FindBySearchSet(*std::make_unique<OBL_SearchSet>(&object)), nullptr);
 }

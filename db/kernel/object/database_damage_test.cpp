@@ -7,28 +7,10 @@
 
 namespace {
 
-using Files = std::map<std::string, std::string>;
+using Files = platform::TemporaryFolder::Files;
 
 class DamageTest : public ObjectTest {
  protected:
-  Files ReadFiles() const {
-    Files files;
-    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
-      std::ifstream file(entry.path(), std::ios::binary);
-      files[entry.path().filename()].assign(std::istreambuf_iterator<char>(file), {});
-    }
-    return files;
-  }
-
-  void WriteFiles(const Files& files) const {
-    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
-      std::filesystem::remove(entry.path());
-    }
-    for (const auto& [name, content] : files) {
-      std::ofstream(folder + "/" + name, std::ios::binary) << content;
-    }
-  }
-
   // A database with something of everything.
   Files Build(u8 mode, const char* word) {
     database = std::make_unique<OBL_DataBase>();
@@ -48,22 +30,22 @@ class DamageTest : public ObjectTest {
       Add(person, {name.c_str(), text.c_str(), "01 02 03", word, number.c_str(), number.c_str()});
     }
     database = nullptr;
-    return ReadFiles();
+    return ownFolder.ReadFiles();
   }
 
   // Uses all that a database can do; what fails has to say so by its number.
   void Exercise() {
     FBL_String report;
-    ErrorOf([&] { database->Diagnose(report, true); });
+    CodeOf([&] { database->Diagnose(report, true); });
     for (const char* const name : {"City", "Person"}) {
       Object* const object = database->FindBaseObject(name);
       if (!object) continue;
-      ErrorOf([&] { Rows(*object); });
+      CodeOf([&] { Rows(*object); });
       for (FBL_BaseField* const field : object->GetFields()) {
-        ErrorOf([&] { Find(*object, field->GetName().CString(), "> 10"); });
-        ErrorOf([&] { object->SortRecords(object->GetAllRecords(), {{field}}); });
+        CodeOf([&] { Find(*object, field->GetName().CString(), "> 10"); });
+        CodeOf([&] { object->SortRecords(object->GetAllRecords(), {{field}}); });
       }
-      ErrorOf([&] {
+      CodeOf([&] {
         object->SetBlank();
         for (FBL_BaseField* const field : object->GetFields()) field->SetFromText("100");
         object->AddRecord();
@@ -71,17 +53,17 @@ class DamageTest : public ObjectTest {
         for (FBL_BaseField* const field : object->GetFields()) field->SetFromText("7");
         object->UpdateRecord();
       });
-      ErrorOf([&] { object->LastRecord() && object->DeleteRecord(); });
+      CodeOf([&] { object->LastRecord() && object->DeleteRecord(); });
     }
-    ErrorOf([&] { database->ReindexAll(); });
-    ErrorOf([&] { Create("Added", {kTypeLong, kTypeVarChar}); });
-    ErrorOf([&] { database->Defragment(); });
-    ErrorOf([&] { database->Close(); });
+    CodeOf([&] { database->ReindexAll(); });
+    CodeOf([&] { Create("Added", {kTypeLong, kTypeVarChar}); });
+    CodeOf([&] { database->Defragment(); });
+    CodeOf([&] { database->Close(); });
   }
 
   void OpenAndExercise() {
     database = std::make_unique<OBL_DataBase>();
-    if (ErrorOf([&] { database->Open(Path().c_str(), nullptr); }) == 0) Exercise();
+    if (CodeOf([&] { database->Open(Path().c_str(), nullptr); }) == 0) Exercise();
     database = nullptr;
   }
 };
@@ -103,7 +85,7 @@ TEST_F(DamageTest, DamagedFilesGiveErrorNumbers) {
           content[random() % content.size()] = static_cast<char>(random());
         }
       }
-      WriteFiles(files);
+      ownFolder.WriteFiles(files);
       OpenAndExercise();
     }
   }
@@ -115,7 +97,7 @@ TEST_F(DamageTest, WrongItemsGiveErrorNumbers) {
   const Files whole = Build(1, "a");
   for (int run = 0; run < 15; ++run) {
     SCOPED_TRACE(run);
-    WriteFiles(whole);
+    ownFolder.WriteFiles(whole);
     Reopen();
     OBL_SysItem& items = *database->GetSysItems();
     for (u32 left = 1 + random() % 3; left != 0; --left) {
@@ -139,9 +121,9 @@ TEST_F(DamageTest, MissingAndExchangedFilesAreNoticed) {
     SCOPED_TRACE(name);
     Files files = whole;
     files.erase(name);
-    WriteFiles(files);
+    ownFolder.WriteFiles(files);
     database = std::make_unique<OBL_DataBase>();
-    const i32 error = ErrorOf([&] { database->Open(Path().c_str(), nullptr); });
+    const i32 error = CodeOf([&] { database->Open(Path().c_str(), nullptr); });
     if (name == "test.ind") {  // it is made anew
       EXPECT_EQ(error, 0);
       EXPECT_EQ(Find(Table("City"), "A", "a7"), std::vector<RecID>{7});
@@ -151,7 +133,7 @@ TEST_F(DamageTest, MissingAndExchangedFilesAreNoticed) {
     if (error == 0) Exercise();
     database = nullptr;
     files[name] = other.at(name);
-    WriteFiles(files);
+    ownFolder.WriteFiles(files);
     OpenAndExercise();
   }
 }
@@ -161,7 +143,7 @@ TEST_F(DamageTest, WhatWasFlushedOutlivesTheProcess) {
   const std::string journal = folder + "-journal";
   for (u32 time = 3000; time < 200'000; time += time / 2) {
     SCOPED_TRACE(time);
-    WriteFiles(whole);
+    ownFolder.WriteFiles(whole);
     std::ofstream(journal) << 20 << '\n';
     KillAfter(time, [&] {
       Reopen();

@@ -184,7 +184,7 @@ TEST_F(FormatUpgradeTest, EveryOldVersionBecomesTheCurrentOne) {
     Age(version);
     if (version <= 18) MakeOldBlobs();
     database = std::make_unique<OBL_DataBase>();
-    ASSERT_EQ(ErrorOf([&] { database->Open(Path().c_str(), nullptr); }), 0);
+    ASSERT_EQ(CodeOf([&] { database->Open(Path().c_str(), nullptr); }), 0);
     ExpectContent();
     EXPECT_EQ(database->GetSchemaVersion(), 7);
     database = nullptr;
@@ -216,7 +216,7 @@ TEST_F(FormatUpgradeTest, WhatCantBeConvertedStaysAsItIs) {
     if (version == 393) MakeReadOnly();
     const std::string description = ReadFile("test.ydb");
     const std::string data = ReadFile("test.dat");
-    EXPECT_EQ(ErrorOf([&] { Reopen(); }), kErrorCannotReadDomain);
+    EXPECT_EQ(CodeOf([&] { Reopen(); }), kErrorCannotReadDomain);
     database = nullptr;
     EXPECT_TRUE(ReadFile("test.ydb") == description);
     EXPECT_TRUE(ReadFile("test.dat") == data);

@@ -28,16 +28,7 @@ class ObjectDataBaseTest : public ObjectTest {
     database = std::make_unique<OBL_DataBase>();
     if (dataKey) database->SetEncryption(Key(dataKey));
     if (structureKey) database->SetStructureEncryption(Key(structureKey));
-    return ErrorOf([&] { database->Open(Path().c_str(), password); });
-  }
-
-  std::map<std::string, std::string> ReadFiles() const {
-    std::map<std::string, std::string> contents;
-    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
-      std::ifstream file(entry.path(), std::ios::binary);
-      contents[entry.path().filename()].assign(std::istreambuf_iterator<char>(file), {});
-    }
-    return contents;
+    return CodeOf([&] { database->Open(Path().c_str(), password); });
   }
 };
 
@@ -67,7 +58,7 @@ TEST_F(ObjectDataBaseTest, KeepsItsContentInEveryStorageMode) {
                 (Rows_{"Ulm 0.5 " + texts[0], "Rom -2 " + texts[1].substr(0, 1000), "Bern 3 c"}));
       EXPECT_EQ(Rows(Table("Person")), Rows_{"Bern 3 c Ann 1990/02/28 1 2"});
       EXPECT_EQ(Find(Table("City"), "A", "Rom"), Found{2});
-      EXPECT_EQ(ErrorOf([&] { Add(Table("City"), {"Rom", "1", "x"}); }), kErrorFieldUnique);
+      EXPECT_EQ(CodeOf([&] { Add(Table("City"), {"Rom", "1", "x"}); }), kErrorFieldUnique);
       auto* const home = dynamic_cast<F_ObjectPTR*>(Table("Person").FindField("Home"));
       ASSERT_NE(home, nullptr);
       EXPECT_EQ(home->GetTarget(), &Table("City"));
@@ -139,7 +130,7 @@ TEST_F(ObjectDataBaseTest, WrongKeysAndPasswordsChangeNothing) {
   database->ChangeEncryption(nullptr, Key("data"));
   database->ChangeStructureEncryption(nullptr, Key("structure"));
   database = nullptr;
-  const auto files = ReadFiles();
+  const auto files = ownFolder.ReadFiles();
   EXPECT_EQ(files.at("test.ydb").find("Things"), std::string::npos);
 
   EXPECT_EQ(ErrorOfOpen("pass", "data"), kErrorWrongStructureEncryptionKey);
@@ -149,12 +140,12 @@ TEST_F(ObjectDataBaseTest, WrongKeysAndPasswordsChangeNothing) {
   EXPECT_EQ(ErrorOfOpen("pass", "wrong", "structure"), kErrorWrongEncryptionKey);
   EXPECT_FALSE(database->IsOpen());
   database = nullptr;
-  const auto after = ReadFiles();
+  const auto after = ownFolder.ReadFiles();
   for (const auto& [name, content] : files) EXPECT_TRUE(after.at(name) == content) << name;
 
   ASSERT_EQ(ErrorOfOpen("pass", "data", "structure"), 0);
   EXPECT_EQ(Rows(Table("Things")), Rows_{"value"});
-  EXPECT_EQ(ErrorOf([&] { database->ChangeEncryption(Key("wrong"), nullptr); }),
+  EXPECT_EQ(CodeOf([&] { database->ChangeEncryption(Key("wrong"), nullptr); }),
             kErrorWrongEncryptionKey);
   database->ChangeEncryption(Key("data"), nullptr);
   database->ChangeStructureEncryption(Key("structure"), nullptr);
@@ -180,7 +171,7 @@ TEST_F(ObjectDataBaseTest, ANewKeyIsForAllDataOrForNone) {
   limit.rlim_cur = 100'000;
   std::signal(SIGXFSZ, SIG_IGN);
   setrlimit(RLIMIT_FSIZE, &limit);
-  const i32 error = ErrorOf([&] { database->ChangeEncryption(Key("old"), Key("new")); });
+  const i32 error = CodeOf([&] { database->ChangeEncryption(Key("old"), Key("new")); });
   setrlimit(RLIMIT_FSIZE, &before);
   EXPECT_NE(error, 0);
 
@@ -202,7 +193,7 @@ TEST_F(ObjectDataBaseTest, IsCreatedWithKeys) {
   database->Create(Path().c_str(), 4096, 1, 1);
   Add(Create("Things", {kTypeString}), {"hidden"});
   database = nullptr;
-  const std::string content = ReadFiles().at("test.ydb");
+  const std::string content = ownFolder.ReadFiles().at("test.ydb");
   EXPECT_EQ(content.find("Things"), std::string::npos);
   EXPECT_EQ(content.find("hidden"), std::string::npos);
   EXPECT_EQ(ErrorOfOpen(), kErrorWrongStructureEncryptionKey);
@@ -229,7 +220,7 @@ TEST_F(ObjectDataBaseTest, ReadOnlyFilesAreOnlyRead) {
   for (const auto& entry : std::filesystem::directory_iterator(folder)) {
     std::filesystem::permissions(entry.path(), std::filesystem::perms::owner_read);
   }
-  const auto files = ReadFiles();
+  const auto files = ownFolder.ReadFiles();
   Reopen();
   ASSERT_TRUE(database->IsReadOnly());
   EXPECT_EQ(Rows(Table("Things")), Rows_{"value"});
@@ -237,9 +228,9 @@ TEST_F(ObjectDataBaseTest, ReadOnlyFilesAreOnlyRead) {
   EXPECT_EQ(database->CreateBaseObject("Other"), nullptr);
   EXPECT_EQ(Add(Table("Things"), {"x"}), 0u);
   Table("Things").SetName("Renamed");
-  EXPECT_NE(ErrorOf([&] { database->ChangeEncryption(nullptr, Key("k")); }), 0);
+  EXPECT_NE(CodeOf([&] { database->ChangeEncryption(nullptr, Key("k")); }), 0);
   database = nullptr;
-  EXPECT_TRUE(ReadFiles() == files);
+  EXPECT_TRUE(ownFolder.ReadFiles() == files);
 }
 
 }  // namespace

@@ -44,7 +44,7 @@ TEST_F(ObjectPointerTest, LooksUpFromBothSides) {
 }
 
 TEST_F(ObjectPointerTest, LinksOneToOneWhenUnique) {
-  EXPECT_EQ(ErrorOf([&] { Link().SetFlag(kUnique, true); }), kErrorFieldUnique);
+  EXPECT_EQ(CodeOf([&] { Link().SetFlag(kUnique, true); }), kErrorFieldUnique);
   const RecID second[] = {2, 2};
   const RecID wrong[] = {2, 1};
   Link().RemoveLink(wrong);

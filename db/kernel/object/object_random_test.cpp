@@ -261,7 +261,7 @@ class ObjectRandomTest : public ObjectTest, public testing::WithParamInterface<i
       }
     }
     RecID record = 0;
-    ASSERT_EQ(ErrorOf([&] { record = real.AddRecord(); }), isTaken ? kTaken : 0);
+    ASSERT_EQ(CodeOf([&] { record = real.AddRecord(); }), isTaken ? kTaken : 0);
     if (isTaken) return;
     RecID above = 0;
     for (ModelObject* const level : Chain(object)) {
@@ -310,7 +310,7 @@ class ObjectRandomTest : public ObjectTest, public testing::WithParamInterface<i
         }
       }
     }
-    ASSERT_EQ(ErrorOf([&] { Real(object).UpdateRecord(); }), isTaken ? kTaken : 0);
+    ASSERT_EQ(CodeOf([&] { Real(object).UpdateRecord(); }), isTaken ? kTaken : 0);
   }
 
   void DeleteRecord(ModelObject& object) {
@@ -397,8 +397,7 @@ class ObjectRandomTest : public ObjectTest, public testing::WithParamInterface<i
         isAllowed = false;
     });
     if (isAllowed) Remove(doomed);
-    ASSERT_EQ(ErrorOf([&] { Real(object).DeleteAllRecords(); }), isAllowed ? 0 : 551)
-        << object.name;
+    ASSERT_EQ(CodeOf([&] { Real(object).DeleteAllRecords(); }), isAllowed ? 0 : 551) << object.name;
   }
 
   // ---- The schema
@@ -446,7 +445,7 @@ class ObjectRandomTest : public ObjectTest, public testing::WithParamInterface<i
     }
     FBL_BaseField* real = nullptr;
     const i32 error =
-        ErrorOf([&] { real = Real(object).CreateField(field.name.c_str(), field.type, settings); });
+        CodeOf([&] { real = Real(object).CreateField(field.name.c_str(), field.type, settings); });
     if (error != 0) {
       ASSERT_EQ(error, kErrorParser);
       return;
@@ -502,13 +501,13 @@ class ObjectRandomTest : public ObjectTest, public testing::WithParamInterface<i
       case 2:
         if (field.formula.empty()) break;
         field.formula = RandomFormula(object, std::atoi(&field.name[1]));
-        ErrorOf([&] { realField.SetMethodText(field.formula.c_str(), true, true); });
+        CodeOf([&] { realField.SetMethodText(field.formula.c_str(), true, true); });
         break;
       case 3: {
         if (!field.formula.empty() || field.type == kTypeText || field.type == kTypeObjectPtr)
           break;
         const bool hasDuplicates = HasDuplicates(object, field);
-        ASSERT_EQ(ErrorOf([&] { realField.SetFlag(kUnique, true); }),
+        ASSERT_EQ(CodeOf([&] { realField.SetFlag(kUnique, true); }),
                   hasDuplicates && !field.isUnique ? kTaken : 0);
         if (!hasDuplicates) field.isUnique = true;
         break;
@@ -550,7 +549,7 @@ class ObjectRandomTest : public ObjectTest, public testing::WithParamInterface<i
     }
     const bool isRefused = field.isUnique && HasDuplicates(object, changed);
     Object& real = Real(object);
-    ASSERT_EQ(ErrorOf([&] { real.ChangeFieldType(&Real(real, field), type, 0); }),
+    ASSERT_EQ(CodeOf([&] { real.ChangeFieldType(&Real(real, field), type, 0); }),
               isRefused ? kTaken : 0);
     if (isRefused) {
       object.records = before;

@@ -8,22 +8,11 @@
 #include <string>
 #include <vector>
 
-#include "base/error.h"
 #include "object/base_object.h"
 #include "object/object_database.h"
 #include "platform/temporary_folder.h"
 #include "storage/cache.h"
-
-// Runs code and returns the number of the failure that it throws, 0 when it throws none.
-template <class F>
-i32 ErrorOf(F&& run) {
-  try {
-    run();
-  } catch (const xFBL_Exception& failure) {
-    return failure.GetCode();
-  }
-  return 0;
-}
+#include "storage/error_code.h"
 
 inline std::vector<RecID> Records(const FBL_Set* records) {
   std::vector<RecID> found;

@@ -46,7 +46,7 @@ class PlainDatabase : public FBL_DataBase {
 
 class UndoLogTest : public testing::Test {
  protected:
-  using Files = std::map<std::string, std::string>;
+  using Files = platform::TemporaryFolder::Files;
 
   UndoLogTest() {
     InitCaches(1);
@@ -54,12 +54,12 @@ class UndoLogTest : public testing::Test {
     mDatabase->Create(Path().c_str(), 1024, 4, 0);
     Write("flushed");
     mDatabase->Close();
-    mClosed = ReadFiles();
+    mClosed = mOwnFolder.ReadFiles();
 
     mDatabase->Open(Path().c_str(), nullptr);
     Write("changed");
     mDatabase->GetDataFile()->Flush();  // written, but not saved
-    mKilled = ReadFiles();
+    mKilled = mOwnFolder.ReadFiles();
     mDatabase->Flush();
     mDatabase->Close();
   }
@@ -90,24 +90,6 @@ class UndoLogTest : public testing::Test {
     return text;
   }
 
-  Files ReadFiles() const {
-    Files files;
-    for (const auto& entry : fs::directory_iterator(mFolder)) {
-      if (!entry.is_regular_file()) continue;
-      std::ifstream file(entry.path(), std::ios::binary);
-      files[entry.path().filename()].assign(std::istreambuf_iterator<char>(file), {});
-    }
-    return files;
-  }
-
-  void WriteFiles(const Files& files) const {
-    fs::remove_all(mFolder);
-    fs::create_directory(mFolder);
-    for (const auto& [name, content] : files) {
-      std::ofstream(mFolder + "/" + name, std::ios::binary) << content;
-    }
-  }
-
   i32 Open() {
     return CodeOf([this] { mDatabase->Open(Path().c_str(), nullptr); });
   }
@@ -127,7 +109,7 @@ TEST_F(UndoLogTest, TakesTheContainersBackToTheLastFlush) {
   EXPECT_EQ(Read(), "changed");
   mDatabase->Close();
 
-  WriteFiles(mKilled);
+  mOwnFolder.WriteFiles(mKilled);
   EXPECT_EQ(Open(), 0);
   EXPECT_EQ(Read(), "flushed");
   mDatabase->Close();
@@ -137,7 +119,7 @@ TEST_F(UndoLogTest, TakesTheContainersBackToTheLastFlush) {
 
   // The log is found by whatever name the database is opened.
   mDatabase->Close();
-  WriteFiles(mKilled);
+  mOwnFolder.WriteFiles(mKilled);
   for (const char* const extension : {".ydb", ".dat", ".ind"}) {
     fs::create_symlink(mFolder + "/test" + extension, mFolder + "/link" + extension);
   }
@@ -148,13 +130,13 @@ TEST_F(UndoLogTest, TakesTheContainersBackToTheLastFlush) {
 TEST_F(UndoLogTest, ALogOfAnotherTimeIsntPlayedBack) {
   Files backup = mClosed;
   backup[kLog] = mKilled[kLog];
-  WriteFiles(backup);
+  mOwnFolder.WriteFiles(backup);
   EXPECT_EQ(Open(), 0);
   EXPECT_EQ(Read(), "flushed");
   mDatabase->Close();
-  EXPECT_TRUE(ReadFiles() == mClosed);
+  EXPECT_TRUE(mOwnFolder.ReadFiles() == mClosed);
 
-  WriteFiles(mKilled);
+  mOwnFolder.WriteFiles(mKilled);
   mDatabase->Create(Path().c_str(), 1024, 4, 0);
   Write("another");
   mDatabase->Close();
@@ -173,10 +155,10 @@ TEST_F(UndoLogTest, ADamagedOrForeignLogDoesNoHarm) {
     if (round % 3 == 0) damaged.resize(random() % log.size());
     if (round % 3 == 1) damaged[random() % log.size()] ^= static_cast<char>(1 + random() % 255);
     if (round % 3 == 2) damaged = std::string(random() % 3000, static_cast<char>(random()));
-    WriteFiles(files);
+    mOwnFolder.WriteFiles(files);
     if (Open() == 0) CodeOf([this] { Read(); });
     CodeOf([this] { mDatabase->Close(); });
-    const Files left = ReadFiles();
+    const Files left = mOwnFolder.ReadFiles();
     EXPECT_EQ(left.at("letter"), "Dear all");
     EXPECT_LE(left.at("test.dat").size(), mKilled["test.dat"].size());
   }
@@ -184,46 +166,46 @@ TEST_F(UndoLogTest, ADamagedOrForeignLogDoesNoHarm) {
   // A sound log of other containers: its bytes lie behind the end of these.
   Files files = mKilled;
   files["test.dat"].resize(5 * 1024);
-  WriteFiles(files);
+  mOwnFolder.WriteFiles(files);
   Open();
   mDatabase->Close();
-  EXPECT_EQ(ReadFiles().at("test.dat").size(), 5 * 1024u);
+  EXPECT_EQ(mOwnFolder.ReadFiles().at("test.dat").size(), 5 * 1024u);
 }
 
 // Its extensions may have been set only later, or its disk may not have been there yet.
 TEST_F(UndoLogTest, WaitsForAMissingContainer) {
   Files files = mKilled;
   files.erase("test.dat");
-  WriteFiles(files);
+  mOwnFolder.WriteFiles(files);
   EXPECT_EQ(Open(), kErrorFileNotFound);
-  EXPECT_TRUE(ReadFiles() == files);
+  EXPECT_TRUE(mOwnFolder.ReadFiles() == files);
   std::ofstream(mFolder + "/test.dat", std::ios::binary) << mKilled["test.dat"];
   EXPECT_EQ(Open(), 0);
   EXPECT_EQ(Read(), "flushed");
 }
 
 TEST_F(UndoLogTest, TakesTheOthersBackWithoutTheIndexes) {
-  WriteFiles(mClosed);
+  mOwnFolder.WriteFiles(mClosed);
   ASSERT_EQ(Open(), 0);
   Write("changed");
   FBL_EmbededFile(*mDatabase->GetIndexFile(), {1, kKindIndex, 0}).Create();
   mDatabase->GetIndexFile()->Flush();
   mDatabase->GetDataFile()->Flush();
-  Files files = ReadFiles();
+  Files files = mOwnFolder.ReadFiles();
   mDatabase->Close();
   files.erase("test.ind");
-  WriteFiles(files);
+  mOwnFolder.WriteFiles(files);
   EXPECT_EQ(Open(), 0);
   EXPECT_EQ(Read(), "flushed");
 }
 
 TEST_F(UndoLogTest, AReadOnlyDatabaseThatNeedsItCantBeOpened) {
-  WriteFiles(mKilled);
+  mOwnFolder.WriteFiles(mKilled);
   for (const auto& file : fs::directory_iterator(mFolder)) {
     fs::permissions(file, fs::perms::owner_read);
   }
   EXPECT_EQ(Open(), platform::kAccessDenied);
-  EXPECT_TRUE(ReadFiles() == mKilled);
+  EXPECT_TRUE(mOwnFolder.ReadFiles() == mKilled);
   for (const auto& file : fs::directory_iterator(mFolder)) {
     fs::permissions(file, fs::perms::owner_read | fs::perms::owner_write);
   }
@@ -232,7 +214,7 @@ TEST_F(UndoLogTest, AReadOnlyDatabaseThatNeedsItCantBeOpened) {
 }
 
 TEST_F(UndoLogTest, WithoutALogTheDatabaseIsReadOnly) {
-  WriteFiles(mClosed);
+  mOwnFolder.WriteFiles(mClosed);
   fs::create_directory(mFolder + "/" + kLog);
   EXPECT_EQ(Open(), 0);
   EXPECT_TRUE(mDatabase->IsReadOnly());
@@ -243,12 +225,12 @@ TEST_F(UndoLogTest, WithoutALogTheDatabaseIsReadOnly) {
   EXPECT_EQ(CodeOf(create), platform::kAccessDenied);
   EXPECT_NE(mDatabase->GetTempSpaceFile(true), mDatabase->GetIndexFile());
   CodeOf([this] { mDatabase->Close(); });
-  EXPECT_TRUE(ReadFiles() == mClosed);
+  EXPECT_TRUE(mOwnFolder.ReadFiles() == mClosed);
 }
 
 // The mark in the description file stays where nothing may be written.
 TEST_F(UndoLogTest, StaysUntilTheDatabaseIsMarkedAsClosed) {
-  WriteFiles(mKilled);
+  mOwnFolder.WriteFiles(mKilled);
   const std::string index = mFolder + "/test.ind";
   fs::permissions(index, fs::perms::owner_read);
   EXPECT_EQ(Open(), 0);
@@ -263,7 +245,7 @@ TEST_F(UndoLogTest, StaysUntilTheDatabaseIsMarkedAsClosed) {
 }
 
 TEST_F(UndoLogTest, WhatCantBeUndoneEndsWithClose) {
-  WriteFiles(mClosed);
+  mOwnFolder.WriteFiles(mClosed);
   ASSERT_EQ(Open(), 0);
   Write("changed");
   mDatabase->GetDataFile()->Flush();
@@ -275,15 +257,15 @@ TEST_F(UndoLogTest, WhatCantBeUndoneEndsWithClose) {
             platform::kDiskFull);
   EXPECT_EQ(CodeOf([this] { const FBL_WholeChange change(mDatabase.get()); }), platform::kDiskFull);
   EXPECT_EQ(Read(), "changed");
-  const Files files = ReadFiles();
+  const Files files = mOwnFolder.ReadFiles();
   EXPECT_EQ(CodeOf([this] { mDatabase->Close(); }), platform::kDiskFull);
-  EXPECT_TRUE(ReadFiles() == files);
+  EXPECT_TRUE(mOwnFolder.ReadFiles() == files);
   EXPECT_EQ(Open(), 0);
   EXPECT_EQ(Read(), "flushed");
 }
 
 TEST_F(UndoLogTest, FlushesByItselfBetweenTwoOperations) {
-  WriteFiles(mClosed);
+  mOwnFolder.WriteFiles(mClosed);
   ASSERT_EQ(Open(), 0);
   Write("changed");
   const auto isSaved = [this] { return fs::file_size(mFolder + "/" + kLog) == 12; };

@@ -215,7 +215,7 @@ TEST_F(ExpressionTest, ErrorsCarryTheirCodeAndPlace) {
     }
   }
   for (const char* const formula : {"n =", "= 1", "IF(n <> , 1, 2)"}) {
-    EXPECT_EQ(ErrorOf([&] { Parse(formula); }), kErrorSyntaxError) << formula;
+    EXPECT_EQ(CodeOf([&] { Parse(formula); }), kErrorSyntaxError) << formula;
   }
 }
 
@@ -240,7 +240,7 @@ TEST_F(ExpressionTest, DepthIsLimitedLengthIsNot) {
   EXPECT_EQ(Evaluate(Repeat("(", kDeep) + "5" + Repeat(")", kDeep), 1), "5");
   EXPECT_EQ(Evaluate(Repeat("1 - (", kDeep) + "5" + Repeat(")", kDeep), 1), "-4");
   for (const char* const opening : {"(", "-", "- (", "1 + (", "IF(", "IFNULL(0, ", "NOT ("}) {
-    EXPECT_EQ(ErrorOf([&] { Parse(Repeat(opening, kMany)); }), kErrorSyntaxError) << opening;
+    EXPECT_EQ(CodeOf([&] { Parse(Repeat(opening, kMany)); }), kErrorSyntaxError) << opening;
   }
 }
 

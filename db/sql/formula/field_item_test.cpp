@@ -147,7 +147,7 @@ TEST_F(FieldItemTest, FormulasOverFormulas) {
 
   FBL_BaseField& unlike = AddField(object, "broken", kTypeLong, "nosuch");
   EXPECT_EQ(TextOf(unlike), "NULL");
-  EXPECT_EQ(ErrorOf([&] { AddField(object, "bad", kTypeLong, "(n"); }),
+  EXPECT_EQ(CodeOf([&] { AddField(object, "bad", kTypeLong, "(n"); }),
             kErrorExpectedClosingBracket);
 }
 

@@ -490,7 +490,7 @@ TEST_F(FunctionTest, WrongCalls) {
       {"POW(NULL, 2)", 0},
   };
   for (const auto& [formula, code] : cases) {
-    EXPECT_EQ(ErrorOf([&] { Parse(formula); }), code) << formula;
+    EXPECT_EQ(CodeOf([&] { Parse(formula); }), code) << formula;
   }
   std::string many = "CONCAT('a'";
   for (u32 i = 1; i < 300; ++i) many += ", 'a'";

@@ -83,7 +83,7 @@ TEST_F(IndirectTableTest, OneTableTwice) {
   bosses.Link("P", "1.RecID").Select({"1.A"}).Distinct();
   EXPECT_EQ(Execute(bosses), (Lines{"Ann", "Cid"}));
   bosses.OrderBy("A");
-  EXPECT_EQ(ErrorOf([&] { Execute(bosses); }), kErrorOrderByNotSelected);
+  EXPECT_EQ(CodeOf([&] { Execute(bosses); }), kErrorOrderByNotSelected);
 }
 
 // Two tables linked one to one. A model tells what they must hold after each step: nothing but the
@@ -272,8 +272,8 @@ TEST_F(IndirectTableTest, RefusedEditsChangeNothing) {
   rows.First();
   Set(rows, 1, "new");
   Set(rows, 3, "2");
-  EXPECT_EQ(ErrorOf([&] { rows.UpdateRecord(); }), kErrorFieldUnique);
-  EXPECT_EQ(ErrorOf([&] { rows.AddRecord(); }), kErrorFieldUnique);
+  EXPECT_EQ(CodeOf([&] { rows.UpdateRecord(); }), kErrorFieldUnique);
+  EXPECT_EQ(CodeOf([&] { rows.AddRecord(); }), kErrorFieldUnique);
   master.UpdateRecord();
   detail.UpdateRecord();
   expectUnchanged();
@@ -286,7 +286,7 @@ TEST_F(IndirectTableTest, RefusedEditsChangeNothing) {
 
   EXPECT_FALSE(rows.GoToRecord(0));
   EXPECT_FALSE(rows.UpdateRecord() || rows.UpdateAllRecords() || rows.DeleteRecord());
-  EXPECT_EQ(ErrorOf([&] { rows.ImportText({}); }), kErrorCannotBeUpdated);
+  EXPECT_EQ(CodeOf([&] { rows.ImportText({}); }), kErrorCannotBeUpdated);
   EXPECT_TRUE(rows.DeleteAllRecords());
   EXPECT_EQ(rows.GetRecordCount(), 0u);
   EXPECT_EQ(Rows(detail), details);

@@ -179,7 +179,7 @@ TEST_F(AggregateTest, SumsAndAveragesOfEveryNumber) {
     EXPECT_EQ(AllRows(rows), Lines{std::string(expected.sum) + " " + expected.average});
   }
   Object& texts = Create("Texts", {kTypeString});
-  EXPECT_EQ(ErrorOf([&] { Execute(Query({&texts}).Add(SQL_SelectExpr::kSum, "A")); }),
+  EXPECT_EQ(CodeOf([&] { Execute(Query({&texts}).Add(SQL_SelectExpr::kSum, "A")); }),
             kErrorWrongFieldType);
 }
 
@@ -222,7 +222,7 @@ TEST_F(AggregateTest, OrderAndDistinct) {
   const auto count = [&] { return CountByA(table); };
   EXPECT_EQ(Execute(count()), (Lines{"1 2", "2 2", "3 3"}));
   EXPECT_EQ(Execute(count().OrderBy(2, false).OrderBy(1, false)), (Lines{"3 3", "2 2", "1 2"}));
-  EXPECT_EQ(ErrorOf([&] { Execute(count().OrderBy(3)); }), kErrorSqlFieldNotFound);
+  EXPECT_EQ(CodeOf([&] { Execute(count().OrderBy(3)); }), kErrorSqlFieldNotFound);
   Query distinct({&table});
   distinct.GroupBy("A").Add(SQL_SelectExpr::kCountAll, nullptr).Distinct();
   EXPECT_EQ(Execute(distinct), (Lines{"2", "3"}));

@@ -388,13 +388,13 @@ TEST_F(JoinTest, RefusesWhatHasNoAnswer) {
   SQL_Statement statement;
   statement.objects = {{tables[0].object, ""}, {tables[1].object, ""}};
   for (const auto& table : tables) Add(*table.object, {"1"});
-  EXPECT_EQ(ErrorOf([&] { FindRows(*database, statement, {0}); }), kErrorMissingLink);
+  EXPECT_EQ(CodeOf([&] { FindRows(*database, statement, {0}); }), kErrorMissingLink);
 
   statement.objects.pop_back();
   statement.where = std::make_unique<SQL_Where>();
   statement.where->condition =
       SQL_Condition(SQL_Condition::kNone, tables[0].object->FindField("A"), "1");
-  EXPECT_EQ(ErrorOf([&] { FindRows(*database, statement, {0}); }), kErrorWrongExpression);
+  EXPECT_EQ(CodeOf([&] { FindRows(*database, statement, {0}); }), kErrorWrongExpression);
 
   // A number has no pattern: that selects nothing, negated or not.
   statement.where->condition.op = SQL_Condition::kPattern;

@@ -157,7 +157,7 @@ TEST_F(JoinSetTest, KeepsAndRemovesRows) {
   rows.KeepTuples(last);
   EXPECT_EQ(rows.Count(), 1u);
   EXPECT_EQ(rows.ReadTuple(1)[0], 3u);
-  EXPECT_EQ(ErrorOf([&] { rows.ReadTuple(2); }), kErrorAssertionFailed);
+  EXPECT_EQ(CodeOf([&] { rows.ReadTuple(2); }), kErrorAssertionFailed);
 }
 
 TEST_F(JoinSetTest, RemovesRowsInAnyOrder) {

@@ -45,7 +45,7 @@ TEST_F(KeyRelationTest, RefusesFieldsThatCannotBeCompared) {
   settings.target = &target;
   a.CreateField("P", kTypeObjectPtr, settings);
   const auto codeOf = [&](const char* left, const char* right) {
-    return ErrorOf([&] { Link(a, left, b, right); });
+    return CodeOf([&] { Link(a, left, b, right); });
   };
   EXPECT_EQ(codeOf("A", "A"), 0);
   EXPECT_EQ(codeOf("B", "B"), 0);
@@ -60,7 +60,7 @@ TEST_F(KeyRelationTest, RefusesFieldsThatCannotBeCompared) {
   }
   const SQL_ObjectsArray objects{{&a, ""}};
   EXPECT_EQ(
-      ErrorOf([&] {
+      CodeOf([&] {
         MakeFieldLink(objects, {a.FindField("A"), 0}, {a.FindField("A"), 0}, SQL_LInfo::kInner);
       }),
       kErrorWrongLink);

@@ -90,7 +90,7 @@ TEST_F(RelationTest, KindsDecideWhatCanBeLinked) {
     EXPECT_EQ(Records(link.LinkedRecordSet(1).get()), c.canShareLeft ? (Found{5, 6}) : Found{5});
     EXPECT_EQ(link.CountLinked(2, 6), c.canShareLeft ? 1u : 0u);
     EXPECT_EQ(link.CountLinked(2, 0), 0u);
-    EXPECT_EQ(ErrorOf([&] { link.Drop(); }), kErrorRelationNotEmpty);
+    EXPECT_EQ(CodeOf([&] { link.Drop(); }), kErrorRelationNotEmpty);
 
     for (const RecID a : {1u, 2u}) {
       for (const RecID b : {5u, 6u}) {
@@ -120,7 +120,7 @@ TEST_F(RelationTest, IsStoredWithTheSchema) {
   EXPECT_FALSE(Add(*link, 2, 5));
 
   // A table can't go before its pairs; with it goes the relation.
-  EXPECT_EQ(ErrorOf([&] { Table("Left").Drop(); }), kErrorRelationNotEmpty);
+  EXPECT_EQ(CodeOf([&] { Table("Left").Drop(); }), kErrorRelationNotEmpty);
   EXPECT_EQ(Table("Left").GetRecordCount(), 8u);
   Table("Left").DeleteAllRecords();  // cascades
   EXPECT_EQ(Table("Right").GetRecordCount(), 6u);
@@ -163,7 +163,7 @@ TEST_F(RelationTest, ChangesItsKindWhenThePairsAllowIt) {
   OBL_BinRelation& link = Relate(*left, Link::kMany, *right, Link::kMany);
   Add(link, 1, 5);
   Add(link, 2, 5);
-  EXPECT_EQ(ErrorOf([&] { link.SetBranchInfo(1, Link::kOne, Link::kSetNull); }), kErrorFieldUnique);
+  EXPECT_EQ(CodeOf([&] { link.SetBranchInfo(1, Link::kOne, Link::kSetNull); }), kErrorFieldUnique);
   EXPECT_EQ(Linked(link, 2, 5), (Found{1, 2}));
   link.SetBranchInfo(2, Link::kOne, Link::kSetNull);
   EXPECT_FALSE(Add(link, 1, 6));
@@ -215,9 +215,9 @@ TEST_F(RelationTest, PairsMakeWayForFieldsAndStayApart) {
 TEST_F(RelationTest, RefusesIncompleteDescriptions) {
   OBL_BinRelation relation("Broken");
   relation.AddBranch(left, Link::kMany, Link::kSetNull);
-  EXPECT_EQ(ErrorOf([&] { relation.OpenStorage(); }), kErrorAssertionNull);
+  EXPECT_EQ(CodeOf([&] { relation.OpenStorage(); }), kErrorAssertionNull);
   relation.AddBranch(right, Link::kMany, Link::kSetNull);
-  EXPECT_EQ(ErrorOf([&] { relation.AddBranch(right, Link::kMany, Link::kSetNull); }),
+  EXPECT_EQ(CodeOf([&] { relation.AddBranch(right, Link::kMany, Link::kSetNull); }),
             kErrorAssertionFailed);
 }
 

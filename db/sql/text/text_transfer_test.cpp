@@ -88,8 +88,8 @@ TEST_F(TextTransferTest, OpenDatabasesAreNotOverwritten) {
     OBL_TextFile file{std::make_unique<FBL_FileWin>(path.c_str())};
     FBL_TextExporter(none, Table("People").GetFields(), std::move(file)).Run();
   };
-  EXPECT_EQ(ErrorOf([&] { exportTo(Path()); }), platform::kFileInUse);
-  EXPECT_EQ(ErrorOf([&] { exportTo(folder + "/no/text"); }), platform::kPathNotFound);
+  EXPECT_EQ(CodeOf([&] { exportTo(Path()); }), platform::kFileInUse);
+  EXPECT_EQ(CodeOf([&] { exportTo(folder + "/no/text"); }), platform::kPathNotFound);
   Reopen();
   EXPECT_NE(database->FindBaseObject("People"), nullptr);
 }
@@ -101,8 +101,8 @@ TEST_F(TextTransferTest, FailuresOfTheFileArePassedOn) {
   full->writesBeforeFailure = 0;
   const auto records = object.GetAllRecords();
   FBL_TextExporter exporter(*records, object.GetFields(), {std::move(full)});
-  EXPECT_EQ(ErrorOf([&] { exporter.Run(); }), platform::kDiskFull);
-  EXPECT_EQ(ErrorOf([&] { FBL_TextImporter(object.GetFields(), File('\t')).Run(); }),
+  EXPECT_EQ(CodeOf([&] { exporter.Run(); }), platform::kDiskFull);
+  EXPECT_EQ(CodeOf([&] { FBL_TextImporter(object.GetFields(), File('\t')).Run(); }),
             platform::kFileNotFound);
 }
 
