@@ -24,8 +24,28 @@ bool BF_BLOB::DiagnoseRecords(FBL_String& details, bool verbose) {
   FBL_BLOBFile* const file = GetBlobFile();
   if (!file) return true;
   const FBL_OpenedFile opened(*file);
-  bool isRight = true;
   FBL_BitSet used(file->SegmentsInFile());
+  const bool isRight = CheckChains(details, verbose, used);
+  return DiagnoseOrphans(details, verbose, used) && isRight;
+}
+
+// Gives back segments that belong to no value: a full disk can keep them from being freed.
+void BF_BLOB::DefragmentIndex() {
+  BF_ULONG::DefragmentIndex();
+  FBL_BLOBFile* const file = GetBlobFile();
+  if (!file) return;
+  FBL_OpenedFile opened(*file);
+  file->RepairFreedChain();
+  FBL_BitSet used(file->SegmentsInFile());
+  FBL_String unused;
+  if (CheckChains(unused, false, used)) file->FreeOthers(used);
+  opened.Close();
+}
+
+// Marks the segments that belong to values, or to the chain of freed ones.
+bool BF_BLOB::CheckChains(FBL_String& details, bool verbose, FBL_BitSet& used) {
+  FBL_BLOBFile* const file = GetBlobFile();
+  bool isRight = true;
   const u64 valueCount = mProperties->valueFile->GetLength() / GetValueSize();
   const auto records = mTable->GetAllRecords();
   for (RecID record = records->NextItem(0); record != 0; record = records->NextItem(record)) {
@@ -56,7 +76,7 @@ bool BF_BLOB::DiagnoseRecords(FBL_String& details, bool verbose) {
     isRight = false;
     if (verbose) details.Append("(!) Problem in the chain of deleted blocks:\n").Append(problems);
   }
-  return DiagnoseOrphans(details, verbose, used) && isRight;
+  return isRight;
 }
 
 bool BF_BLOB::DiagnoseOrphans(FBL_String& details, bool verbose, FBL_BitSet& used) {

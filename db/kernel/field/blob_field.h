@@ -92,6 +92,7 @@ class BF_BLOB : public BF_ULONG {
   void DeleteFiles() override;
   void CloseFiles() override;
 
+  void DefragmentIndex() override;  // the values
   bool DiagnoseEmpty(FBL_String& details, bool verbose) override;
   bool DiagnoseRecords(FBL_String& details, bool verbose) override;
   bool DiagnoseOrphans(FBL_String& details, bool verbose, FBL_BitSet& used);
@@ -138,6 +139,7 @@ class BF_BLOB : public BF_ULONG {
   void Retire(u32 chain, u32 successor);
   void RewriteValues(bool compress);
   void SetFromHexText(std::string_view text);
+  bool CheckChains(FBL_String& details, bool verbose, FBL_BitSet& used);
 
   FBL_Handle<Family> mFamily;
   bool mIsUnsaved = false;  // this object holds the chain of its value

@@ -404,7 +404,7 @@ TEST_F(BlobFieldTest, ReportsWhatIsWrongWithItsFiles) {
     return std::string(text.View());
   };
   EXPECT_EQ(details(), "");
-  const u32 lost = file.WriteChain("lost", 4, 0, 0);
+  file.WriteChain("lost", 4, 0, 0);
   EXPECT_EQ(details(), "(!) Table is empty but BLOB file is not.\n");
 
   for (int i = 0; i < 3; ++i) {
@@ -414,7 +414,7 @@ TEST_F(BlobFieldTest, ReportsWhatIsWrongWithItsFiles) {
   const std::string orphan =
       "(!) Minor problem: exists 1 orphan segments.(indicate mistake in algorithm.)\n";
   EXPECT_EQ(details(), orphan);
-  file.DeleteChain(lost);
+  field.DefragmentIndex();
   EXPECT_EQ(details(), "");
 
   const u32 first = 2;

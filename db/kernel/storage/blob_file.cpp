@@ -520,6 +520,14 @@ void FBL_BLOBFile::RepairFreedChain() {
   WriteFileHeader();
 }
 
+void FBL_BLOBFile::FreeOthers(const FBL_BitSet& used) {
+  std::vector<u32> others;
+  for (u32 number = 1; number <= used.BitCount(); ++number) {
+    if (!used.Include(number)) others.push_back(number);
+  }
+  FreeSegments(others);
+}
+
 bool FBL_BLOBFile::IsBlankSegment(u32 segment) {
   const Segment s = ReadSegment(segment);
   return (s.next | s.first | s.index | s.bytes | s.valueSize | s.uncompressedSize) == 0;

@@ -45,6 +45,7 @@ class FBL_BLOBFile : public FBL_EmbededFile {
   bool CheckChain(FBL_String& report, bool verbose, u32 first, FBL_BitSet& used);
   bool CheckFreedChain(FBL_String& report, bool verbose, FBL_BitSet& used);
   void RepairFreedChain();
+  void FreeOthers(const FBL_BitSet& used);  // all segments that aren't in the set
 
   // Whether a segment's header is all zero, as in the padding at the end of an enciphered file.
   bool IsBlankSegment(u32 segment);
