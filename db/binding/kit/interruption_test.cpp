@@ -468,22 +468,28 @@ TEST_F(InterruptionTest, OpeningCanBeInterruptedToo) {
   }
 }
 
-TEST_F(InterruptionTest, WithoutRoomForALogTheDatabaseIsReadOnly) {
+TEST_F(InterruptionTest, OpensWithoutRoomForALog) {
   Build();
   const std::string saved = Describe(*database);
   database->Close();
   const Files files = ownFolder.ReadFiles();
-  WatchedDisk disk{folder, [](const DiskChange& change) {
-                     return change.kind != DiskChange::kWrite || change.file != "test.ydb.undo";
+  bool isFull = true;
+  WatchedDisk disk{folder, [&isFull](const DiskChange& change) {
+                     return !isFull || change.kind != DiskChange::kWrite ||
+                            change.file != "test.ydb.undo";
                    }};
   watchedDisk = &disk;
-  const i32 error = CodeOf([this] { Open(); });
-  EXPECT_EQ(error, 0);
-  EXPECT_TRUE(database->GetKernel().IsReadOnly());
-  EXPECT_EQ(error == 0 ? Describe(*database) : "", saved);
-  database->Close();
+  for (const i32 expected : {i32{platform::kDiskFull}, 0}) {
+    isFull = true;
+    ASSERT_EQ(CodeOf([this] { Open(); }), 0);
+    EXPECT_EQ(Describe(*database), saved);
+    isFull = expected != 0;
+    CodeOf([this] { Run("delete from City where Zip = 1"); });
+    EXPECT_EQ(CodeOf([this] { database->Close(); }), expected);
+  }
   watchedDisk = nullptr;
-  EXPECT_TRUE(ownFolder.ReadFiles() == files);
+  Open();
+  EXPECT_NE(Describe(*database), saved);
 }
 
 // The system forgets what it couldn't bring to the disk: asked again, it reports success.

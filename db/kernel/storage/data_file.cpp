@@ -14,7 +14,9 @@
 //          28  u32  password hash, two words
 //          36  u32  1 while the file is open: found at opening, it tells of a crash
 //          40  u32  1 when the database's structure is enciphered
-//   44    zeros
+//          44  u32  the number of the undo log that belongs to the file, in the machine's order; 0
+//                   in a description file that is closed
+//   48    zeros
 //   1024  segments: number n, from 1, begins at 1024 + (n - 1) * S
 //
 // Segments 1 to L are the link table, one u32 per segment: 0 for a free one, 0xFFFFFFFF for the
@@ -51,6 +53,7 @@ namespace {
 constexpr u32 kHeaderSize = 44;
 constexpr u32 kHeaderArea = 1024;
 constexpr u32 kOpenWordOffset = 36;
+constexpr u32 kLogNumberOffset = 44;
 constexpr u32 kSmallestSegment = 1024;
 constexpr u32 kLargestSegment = 65536;
 
@@ -307,7 +310,13 @@ void FBL_DataFile::Abandon(bool isAsFlushed) {
   GetCache().DropFileBlocks(*this);
   ForgetTables();
   mOpenCount = 1;
-  if (isAsFlushed) StoreOpenWord(0);
+  // Closed whatever fails: without its tables, the file would take all segments for free ones.
+  try {
+    if (isAsFlushed) StoreOpenWord(0);
+  } catch (...) {
+    FBL_FileWin::Close();
+    throw;
+  }
   FBL_FileWin::Close();
 }
 
@@ -476,10 +485,9 @@ void FBL_DataFile::LoadTables() {
   mLinks.OnFlushed();
   mFilesTable.Open();
 
-  const bool wasClosed = mHeader.openWord == 0;
   mHeader.openWord = 1;
+  StoreOpenWord(1);
   if (mReadOnly) return;
-  if (wasClosed) StoreOpenWord(1);
   if (mFilesTable.mEntrySize == kOldEntrySize) ConvertFilesTable();
   // Those of a process that ended before it could delete them.
   for (i32 i = mFilesTable.Count() - 1; i > 0; --i) {
@@ -491,9 +499,25 @@ void FBL_DataFile::LoadTables() {
 // At once, and past the undo log, whose use depends on it.
 void FBL_DataFile::StoreOpenWord(u32 word) {
   if (mReadOnly) return;
+  if (mUndoLog && mRole == FBL_UndoLog::kDescription) {
+    StoreLogNumber(word == 0 ? 0 : mUndoLog->GetNumber());
+  }
   u8 bytes[4];
   StoreStored<u32>(bytes, word, mIsSwapped);
   FBL_FileWin::WriteAt(bytes, kOpenWordOffset, sizeof bytes);
+}
+
+// Past the undo log, too.
+void FBL_DataFile::StoreLogNumber(u32 number) {
+  FBL_FileWin::WriteAt(&number, kLogNumberOffset, sizeof number);
+}
+
+u32 FBL_DataFile::PeekLogNumber(const std::string& path) {
+  using platform::OsFile;
+  if (platform::GetFileLength(path) == 0) return 0;
+  const OsFile file = OsFile::Open(path, OsFile::Access::kReadOnly);
+  u32 number = 0;
+  return file.ReadAt(kLogNumberOffset, &number, sizeof number) == sizeof number ? number : 0;
 }
 
 void FBL_DataFile::LoadLinks() {

@@ -139,6 +139,10 @@ class FBL_DataFile : public FBL_FileWin {
   // Whether there is a container that is open, or was when a process ended.
   static bool IsMarkedOpen(const std::string& path);
 
+  // Tells which undo log belongs to the container: 0 when nothing does.
+  static u32 PeekLogNumber(const std::string& path);
+  void StoreLogNumber(u32 number);
+
   void DeleteFilesOfKind(u16 kind);  // none may be open
 
   // Files of a kind that can't be trusted after that: whoever knows what to do with one takes it

@@ -200,7 +200,8 @@ void FBL_DataBase::CreateFiles(const char* path, u32 segmentSize, u8 storageMode
 void FBL_DataBase::OpenFiles(const char* path, const char* password) {
   const Log::Paths paths = GetPaths(path);
   const char* const description = paths[Log::kDescription].c_str();
-  FBL_FileWin(description).Open();  // tells what is wrong with the path
+  FBL_FileWin file(description);
+  FBL_OpenedFile(file).Close();  // tells what is wrong with the path
   // The undo log must wait for the data: it can be played back only once.
   const auto peeked = FBL_DataFile::PeekHeader(description);
   if (peeked && HasFile(peeked->storageMode, Log::kData) &&
@@ -346,6 +347,10 @@ void FBL_DataBase::Flush() {
   std::erase_if(files, [](const FBL_DataFile* file) { return !file->IsOpen(); });
   for (FBL_DataFile* const file : files) file->WriteBackEmbeddedFiles();
   for (FBL_DataFile* const file : files) file->WriteTables();
+
+  for (FBL_DataFile* const file : files) {
+    if (file->HasChanged()) file->StoreLogNumber(mUndoLog->GetNextNumber());
+  }
 
   // The system forgets what it couldn't bring to the disk: asked again, it would report success.
   RunForGood([&files] {

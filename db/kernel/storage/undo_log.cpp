@@ -12,10 +12,10 @@
 //         12  u64  where they were in the container
 //         20  the bytes
 //
-// The first record that isn't whole ends the log: what it should have saved was never overwritten,
-// since that waits until the log is on the disk. Only a database whose description file is marked
-// as open has a use for the log. It is marked before the first record, and the mark goes last when
-// the database is closed, so that the log of another time is never played back.
+// Records that aren't whole are passed over: what the last ones should have saved was never
+// overwritten, since that waits until the log is on the disk. Only a database whose description
+// file is marked as open has a use for the log. It is marked before the first record, and the mark
+// goes last when the database is closed, so that the log of another time is never played back.
 //
 // Segments that were free at the last flush aren't saved, nor is the length of a container: what
 // was added behind its end lies in free segments.
@@ -24,13 +24,13 @@
 #include <zlib.h>
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <system_error>
 #include <utility>
 
 #include "base/byte_order.h"
 #include "base/error.h"
-#include "platform/system_info.h"
 #include "storage/data_file.h"
 
 namespace {
@@ -67,7 +67,7 @@ struct FBL_UndoLog::Header {
 FBL_UndoLog::FBL_UndoLog(Paths containers)
     : mContainers(std::move(containers)),
       mPath(PathFor(mContainers[kDescription])),
-      mNumber(platform::GetMillisecondTick()) {
+      mNumber(static_cast<u32>(std::chrono::system_clock::now().time_since_epoch().count())) {
   using platform::OsFile;
   const std::string& description = mContainers[kDescription];
   const bool exists = platform::FileExists(mPath);
@@ -95,23 +95,30 @@ bool FBL_UndoLog::PlayBack() {
       Begin(kAsFlushed);
       return true;
     }
+    if (!mFile.IsOpen() && platform::FileExists(mPath)) {
+      throw platform::Error{platform::kAccessDenied};
+    }
     const Header header = ReadHeader();
-    const bool isOurs = header.isValid && FitsContainers(header.number);
+    const bool isOurs =
+        header.isValid && IsOfThisTime(header.number) && FitsContainers(header.number);
     if (isOurs && header.state != kAsFlushed) RestoreContainers(header.number);
+    if (isOurs) mNumber = header.number;  // the containers have it until they are opened
     mIsDoubtful = !isOurs || header.state == kDoubtful;
     Begin(mIsDoubtful ? kDoubtful : kAsFlushed);
     return !mIsDoubtful;
   });
 }
 
-// The disk can be too full even for an empty log.
 void FBL_UndoLog::Begin(u32 state) {
   if (!mIsWritable) return;
   try {
     Cut(state);
-  } catch (const platform::Error&) {
+  } catch (const platform::Error& error) {
+    const bool isNew = mFile.GetLength() == 0;
+    // There may be room when it is needed: the first record brings the header, too.
+    if (isNew && state == kAsFlushed && error.code == platform::kDiskFull) return;
     mIsWritable = false;
-    if (mFile.GetLength() != 0) return;
+    if (!isNew) return;
     mFile.Close();
     platform::DeleteFile(mPath);
   }
@@ -135,15 +142,24 @@ void FBL_UndoLog::VisitRecords(u32 number, Visit visit) const {
     if (role >= kRoles || size > kMostUnits * kUnit) return;
     if (mFile.ReadAt(at + kRecordHeadSize, &record[kRecordHeadSize], size) != size) return;
     const u32 whole = kRecordHeadSize + size;
-    if (CheckSum(number, record.data(), whole) != Load<u32>(record.data())) return;
-    visit(role, Load<u64>(&record[12]), std::span(record).subspan(kRecordHeadSize, size));
     at += whole;
+    if (CheckSum(number, record.data(), whole) != Load<u32>(record.data())) continue;
+    visit(role, Load<u64>(&record[12]), std::span(record).subspan(kRecordHeadSize, size));
   }
 }
 
 // Indexes can be built anew, and BLOBs be lost: the others are taken back all the same.
 bool FBL_UndoLog::IsGone(u32 role) const {
   return (role == kIndex || role == kBlob) && !platform::FileExists(mContainers[role]);
+}
+
+// Not so for a copy that was made while the database was open, and put back beside a later log.
+bool FBL_UndoLog::IsOfThisTime(u32 number) const {
+  if (FBL_DataFile::PeekLogNumber(mContainers[kDescription]) == 0) return true;  // an older program
+  return std::any_of(mContainers.begin(), mContainers.end(), [&](const std::string& path) {
+    const u32 named = FBL_DataFile::PeekLogNumber(path);
+    return named == number || named == number + 1;
+  });
 }
 
 // Whether the log can be one of these containers.
@@ -303,9 +319,9 @@ void FBL_UndoLog::Empty() {
       throw;
     }
   }
+  if (mHasRecords) mNumber = GetNextNumber();
   mHoldsSecrets = mHasRecords = mIsDoubtful = false;
   mIsSynced = true;
-  ++mNumber;
   mEnd = mSyncedEnd = 0;
   mBuffer.clear();
   mUnsynced.clear();

@@ -32,7 +32,8 @@ class FBL_UndoLog {
   void SetForReading() { mIsForReading = true; }
 
   // Takes the containers back to the last flush; none may be open. False when a process had left
-  // them open and nothing tells what was flushed. Throws 5 when they can't be written.
+  // them open and nothing tells what was flushed. Throws 5 when they can't be written, or the log
+  // can't be read.
   bool PlayBack();
 
   // For a database that is made anew: whatever the log holds is of another one.
@@ -52,6 +53,11 @@ class FBL_UndoLog {
 
   // Whether the containers hold all that was there at the last flush, and that is known.
   bool IsAsFlushed() const { return !mHasRecords && !mIsDoubtful; }
+
+  // The description file names the log from its opening on. A flush writes the next number into all
+  // containers that have changed, before it empties the log.
+  u32 GetNumber() const { return mNumber; }
+  u32 GetNextNumber() const { return mNumber + 1; }
   void Empty();   // the containers are on the disk as they shall be
   void Remove();  // they are closed
 
@@ -66,6 +72,7 @@ class FBL_UndoLog {
   template <class Visit>
   void VisitRecords(u32 number, Visit visit) const;
   bool IsGone(u32 role) const;
+  bool IsOfThisTime(u32 number) const;
   bool FitsContainers(u32 number) const;
   void RestoreContainers(u32 number) const;
   void Append(Role role, FBL_FileWin& container, u64 offset, u32 size);

@@ -136,6 +136,22 @@ TEST_F(UndoLogTest, ALogOfAnotherTimeIsntPlayedBack) {
   mDatabase->Close();
   EXPECT_TRUE(mOwnFolder.ReadFiles() == mClosed);
 
+  // A copy of an open database needn't be closed to be sound.
+  mDatabase->Open(Path().c_str(), nullptr);
+  Write("changed");
+  mDatabase->Flush();
+  backup = mOwnFolder.ReadFiles();
+  Write("another");
+  mDatabase->Flush();
+  Write("flushed");
+  mDatabase->GetDataFile()->Flush();
+  backup[kLog] = mOwnFolder.ReadFiles()[kLog];
+  mDatabase->Close();
+  mOwnFolder.WriteFiles(backup);
+  EXPECT_EQ(Open(), 0);
+  EXPECT_EQ(Read(), "changed");
+  mDatabase->Close();
+
   mOwnFolder.WriteFiles(mKilled);
   mDatabase->Create(Path().c_str(), 1024, 4, 0);
   Write("another");
@@ -163,8 +179,15 @@ TEST_F(UndoLogTest, ADamagedOrForeignLogDoesNoHarm) {
     EXPECT_LE(left.at("test.dat").size(), mKilled["test.dat"].size());
   }
 
-  // A sound log of other containers: its bytes lie behind the end of these.
   Files files = mKilled;
+  files[kLog][40] ^= 1;  // in the first record
+  mOwnFolder.WriteFiles(files);
+  EXPECT_EQ(Open(), 0);
+  EXPECT_EQ(Read(), "flushed");
+  mDatabase->Close();
+
+  // A sound log of other containers: its bytes lie behind the end of these.
+  files = mKilled;
   files["test.dat"].resize(5 * 1024);
   mOwnFolder.WriteFiles(files);
   Open();
@@ -211,6 +234,13 @@ TEST_F(UndoLogTest, AReadOnlyDatabaseThatNeedsItCantBeOpened) {
   }
   EXPECT_EQ(Open(), 0);
   EXPECT_EQ(Read(), "flushed");
+  mDatabase->Close();
+
+  Files files = mKilled;
+  files.erase(kLog);
+  mOwnFolder.WriteFiles(files);
+  fs::create_directory(mFolder + "/" + kLog);  // stands for a log that can't be read
+  EXPECT_EQ(Open(), platform::kAccessDenied);
 }
 
 TEST_F(UndoLogTest, WithoutALogTheDatabaseIsReadOnly) {

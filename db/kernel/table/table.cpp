@@ -200,6 +200,7 @@ void FBL_Table::TakeBack(RecID record, const std::vector<FBL_BaseField*>& stored
       } else {
         field->FBL_BaseField::SetNullBit(record);
       }
+      if (record > mRecordFile->maxRecID) field->SetRecordCount(mRecordFile->maxRecID);
     } catch (...) {
       // What led here says more.
     }
