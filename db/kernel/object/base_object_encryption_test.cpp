@@ -127,4 +127,18 @@ TEST_F(ObjectEncryptionTest, ObjectsFollowTheKeyOfTheDatabase) {
   ExpectLocked("Own");
 }
 
+TEST_F(ObjectEncryptionTest, AMissingKeyStopsADeletionAndNothingElse) {
+  Object& target = Create("Target", {kTypeString});
+  Object& source = Create("Source", {});
+  source.CreateField("To", kTypeObjectPtr, {.target = &target, .control = OBL_Link::kSetNull});
+  Add(target, {"one"});
+  Add(source, {"1"});
+  source.ChangeKey(nullptr, Key("secret"));
+  Reopen();
+  EXPECT_EQ(CodeOf([this] { Table("Target").DeleteAllRecords(); }), kErrorWrongEncryptionKey);
+  Add(Table("Target"), {"two"});
+  Reopen();
+  EXPECT_EQ(Rows(Table("Target")), (Expected{"one", "two"}));
+}
+
 }  // namespace

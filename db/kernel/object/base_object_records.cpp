@@ -266,5 +266,7 @@ void OBL_BaseObject::RemoveAllRecords() {
       ReleaseParts(record);
     }
   }
-  mOwnTable->DeleteAllRecords();
+  FBL_DataBase* const database = GetStoredDataBase();
+  if (!database) return mOwnTable->DeleteAllRecords();
+  database->RunForGood([this] { mOwnTable->DeleteAllRecords(); });
 }
