@@ -2,7 +2,10 @@
 #pragma once
 
 #include <cstring>
+#include <functional>
 #include <memory>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "base/error.h"
@@ -63,6 +66,10 @@ class FBL_KeyList {
   std::vector<u32> mStarts;
   std::vector<const void*> mKeys;
 };
+
+// Keys of one field, copied.
+using FBL_KeySet =
+    std::set<std::string, std::function<bool(const std::string&, const std::string&)>>;
 
 // A field object holds the value of one record at a time: the current value, with its null flag and
 // a flag that tells whether it was changed since it was loaded or stored. The table moves it from
@@ -200,6 +207,9 @@ class FBL_BaseField : public FBL_IndexedField {
   // For Unique fields: whether a record other than this one holds the current value. Never for
   // NULL.
   virtual bool IsTaken(RecID except);
+  // For records that change together: whether one that isn't among them holds the current value, or
+  // one that came before, whose keys stand in the set.
+  bool IsTakenBeside(const FBL_BitSet& changing, FBL_KeySet& others);
   virtual std::unique_ptr<FBL_BitSet> FindNulls();
   std::unique_ptr<FBL_BitSet> FindNotNulls();
   // Null from kinds that can't answer; 305 for a pattern that is none.

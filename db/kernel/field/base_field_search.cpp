@@ -102,6 +102,17 @@ bool FBL_BaseField::IsTaken(RecID except) {
   return false;
 }
 
+bool FBL_BaseField::IsTakenBeside(const FBL_BitSet& changing, FBL_KeySet& others) {
+  FBL_SecondaryIndex* const index = GetSearchIndex();
+  if (!index) return false;
+  for (const void* const key : MakeCurrentKeys(mCurrentRecID)) {
+    const RecID holder = index->FindRecord(key);
+    if (holder != 0 && !changing.Include(holder)) return true;
+    if (!others.emplace(static_cast<const char*>(key), GetKeyLength(key)).second) return true;
+  }
+  return false;
+}
+
 // ---- NULLs
 
 std::unique_ptr<FBL_BitSet> FBL_BaseField::FindNulls() {

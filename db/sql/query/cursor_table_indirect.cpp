@@ -295,9 +295,40 @@ void OBL_CursorTable_Indirect::RemoveCurrentRow() {
 
 // ---- Editing all rows
 
+// What Unique fields compute from the new values must be different in the end; on the way there two
+// records may share a value.
+void OBL_CursorTable_Indirect::CheckUniqueMethods(u32 entry) {
+  OBL_BaseObject& object = *mObjects[entry];
+  std::vector<std::pair<FBL_BaseField*, FBL_KeySet>> computed;
+  for (FBL_BaseField* const field : object.GetFields(OBL_BaseObject::kMethodFields)) {
+    if (!(field->GetFlags() & kUnique)) continue;
+    computed.emplace_back(field, [field](const std::string& a, const std::string& b) {
+      return field->CompareKeys(a.data(), b.data()) < 0;
+    });
+  }
+  if (computed.empty()) return;
+
+  const RecID current = object.GetCurrentRecord();
+  const FBL_BitSet changing(object.GetOwnTable()->GetMaxRecID(), *mRows->GetArraySet(entry));
+  bool isTaken = false;
+  RecID record = 0;
+  while (!isTaken && (record = changing.NextItem(record)) != 0) {
+    if (!object.GoToRecord(record)) continue;
+    CopyToTable(entry, true);
+    for (auto& [field, keys] : computed) {
+      isTaken |= field->IsMethodDirty() && field->IsTakenBeside(changing, keys);
+    }
+  }
+  object.GoToRecord(current);
+  if (isTaken) throw xFBL_FieldIsUnique();
+}
+
 // Unique fields are left out: no two records could have the value.
 bool OBL_CursorTable_Indirect::UpdateAllRecords() {
   if (!MayEdit()) return false;
+  for (u32 entry = 0; entry < mObjects.size(); ++entry) {
+    if (HasChanges(entry)) CheckUniqueMethods(entry);
+  }
   std::vector<std::unique_ptr<FBL_Task>> tasks;
   std::vector<FBL_BaseField*> fields;
   for (const Column& column : mColumns) {

@@ -59,6 +59,7 @@ class OBL_CursorTable_Indirect : public OBL_CursorTable_Base {
   bool HasChanges(u32 entry) const;
   bool MayDelete(u32 entry, RecID record) const;
   void CopyToTable(u32 entry, bool changedOnly);
+  void CheckUniqueMethods(u32 entry);
   void RemoveCurrentRow();
 
   std::vector<u32> mEntries;              // of FROM, by entry of the rows
