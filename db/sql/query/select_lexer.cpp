@@ -78,9 +78,7 @@ bool SQL_Lexer::FindKeyword(std::string_view keyword) {
     }
     const std::string_view word(start, mPosition - start);
     if (mPosition < mEnd && *mPosition != ' ' && !IsLineBreak(*mPosition)) continue;
-    if (word.size() < keyword.size() || word[0] == '[') continue;
-    if (platform::EqualIgnoringCase(word.substr(word.size() - keyword.size()), keyword))
-      return true;
+    if (platform::EqualIgnoringCase(word, keyword)) return true;
   }
   return false;
 }

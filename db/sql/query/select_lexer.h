@@ -65,7 +65,7 @@ class SQL_Lexer {
  public:
   explicit SQL_Lexer(std::string_view text);
 
-  // Goes behind the next word that ends with the keyword and has a blank or a line break after it.
+  // Goes behind the next word that is the keyword and has a blank or a line break after it.
   // Doesn't look into quotes and brackets.
   bool FindKeyword(std::string_view keyword);
 
