@@ -116,8 +116,13 @@ u32 MeasureDouble(std::string_view text) {
 
 WrittenNumber ReadWrittenNumber(std::string_view text) {
   text = text.substr(0, MeasureDouble(text));
-  const std::size_t mantissaEnd = std::min(text.find_first_of("eE"), text.size());
   WrittenNumber number;
+  constexpr std::size_t kSurelyFits = 19;
+  if (text.size() <= kSurelyFits && std::all_of(text.begin(), text.end(), platform::IsDigit)) {
+    for (const char c : text) number.whole = number.whole * 10 + static_cast<u64>(c - '0');
+    return number;
+  }
+  const std::size_t mantissaEnd = std::min(text.find_first_of("eE"), text.size());
   std::string digits;
   i64 wholeDigits = 0;  // that many of them, or more zeros, stand before the point
   bool hasPoint = false;

@@ -123,8 +123,9 @@ std::unique_ptr<FBL_BitSet> FBL_NumericField<T>::FindRangeByText(const FBL_Strin
   // No value lies between two numbers that are closest to the same one.
   const bool isSame = low && high && CompareKeys(&from.value, &to.value) == 0;
   if (isSame && !(includeLow && includeHigh) && mTable) return mTable->MakeEmptySet();
-  return FindRange(low ? &from.value : nullptr, includeLow, high ? &to.value : nullptr,
-                   includeHigh);
+  // The index finds a single value at once: it is told by the same pointer.
+  const T* const end = isSame ? &from.value : &to.value;
+  return FindRange(low ? &from.value : nullptr, includeLow, high ? end : nullptr, includeHigh);
 }
 
 template <class T>

@@ -49,6 +49,8 @@ void FBL_UniquePage::Read(const FBL_PhysicalPage& page, u32 firstEntry, u32 endE
 
 FBL_LogicalPage::Place FBL_UniquePage::Find(const FBL_PhysicalPage& page,
                                             const FBL_IndexItem& item) {
+  // The steps of the search are too far apart for the processor to read ahead.
+  for (u32 at = 0; at < page.Size(); at += 64) __builtin_prefetch(page.Data() + at);
   const u32 count = EntryCount(page);
   u32 low = 0;
   u32 high = count;
