@@ -28,6 +28,13 @@ constexpr std::uintptr_t kGrowthGap = 1u << 20;
 // What the system needs for a call on the way to a signal handler or into the C library.
 constexpr std::size_t kReserve = 16u << 10;
 
+// The main thread's stack gets its addresses only as it grows, and other memory may have taken them
+// by then. One write at the end is enough to have them all.
+__attribute__((noinline)) void ReserveStack(std::size_t size) {
+  volatile char* const end = static_cast<char*>(__builtin_alloca(size));
+  *end = 0;
+}
+
 StackRange FindStack() {
   pthread_attr_t attributes;
   if (pthread_getattr_np(pthread_self(), &attributes) != 0) return {};
@@ -48,6 +55,8 @@ StackRange FindStack() {
   if (isMainThread && getrlimit(RLIMIT_STACK, &limit) == 0 && limit.rlim_cur == RLIM_INFINITY) {
     range.lowest = std::max(range.lowest + kGrowthGap, range.end - kUnlimitedStack);
   }
+  const auto here = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
+  if (isMainThread && here > range.lowest + kReserve) ReserveStack(here - range.lowest - kReserve);
   return range;
 }
 

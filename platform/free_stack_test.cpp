@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <pthread.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <ucontext.h>
@@ -29,6 +30,30 @@ void ExpectUsable(std::size_t atLeast) {
   // Checked builds put more than the filling into each frame.
   const std::size_t used = std::min<std::size_t>(free, 32u << 20) / 10 * 8;
   EXPECT_LE(FreeStackBelow(used), free - used);
+}
+
+// The first test, since a stack that has once grown stays.
+TEST(FreeStackTest, TheMainThreadCanUseItWhenNoAddressesAreLeft) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the checks need addresses of their own";
+#endif
+  GetFreeStack();
+  struct Block {
+    void* start;
+    std::size_t size;
+  };
+  static Block blocks[4096];
+  std::size_t count = 0;
+  for (std::size_t size = 1u << 30; size >= 1u << 16 && count < std::size(blocks);) {
+    void* const start = mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (start == MAP_FAILED) {
+      size /= 2;
+    } else {
+      blocks[count++] = {start, size};
+    }
+  }
+  ExpectUsable(1u << 20);
+  for (std::size_t i = 0; i < count; i++) munmap(blocks[i].start, blocks[i].size);
 }
 
 TEST(FreeStackTest, TheMainThreadCanUseWhatIsReported) {
