@@ -36,9 +36,15 @@ void YDK_BaseObject::SetName(const char* name) {
   if (mKernel) {
     const OBL_BaseObject* const other = mDataBase.GetKernel().FindBaseObject(name);
     if (other && other != mKernel) throw xOBL_BaseObjectError();
+    RequireWritable();
     mKernel->SetName(name);
   }
   mName.Assign(name);
+}
+
+void YDK_BaseObject::RequireWritable() const {
+  if (!mKernel || !mKernel->GetOwnTable()->IsReadOnly()) return;
+  throw xFBL_Exception(kErrorCannotBeUpdated);
 }
 
 // ---- Binding
@@ -181,6 +187,7 @@ YDK_Field* YDK_BaseObject::CreateField(const char* name, u8 type, const YDK_Fiel
                                        const char* methodText) {
   CurrentKitBaseObject = this;
   if (!mKernel || !mDataBase.Owns(this) || GetFieldByName(name)) return nullptr;
+  RequireWritable();
   CurrentDataBase = &mDataBase.GetKernel();
   FBL_WholeChange change(&mDataBase.GetKernel());
   FBL_BaseField* const kernel = mKernel->CreateField(name, type, ToKernel(settings, methodText));
@@ -194,6 +201,7 @@ void YDK_BaseObject::DeleteField(YDK_Field& field) {
   if (!mKernel) return;
   FBL_BaseField* const kernel = field.GetKernel();
   if (GetFieldIndex(&field) == 0 || !kernel || !mDataBase.Owns(this)) throw xFBL_FieldError();
+  RequireWritable();
   mDataBase.DeleteCursorsOf(*mKernel);
   try {
     FBL_WholeChange change(&mDataBase.GetKernel());
@@ -211,6 +219,7 @@ YDK_Field* YDK_BaseObject::ChangeType(YDK_Field& field, u8 newType, u32 param) {
   if (!mKernel) return nullptr;
   const u16 number = GetFieldIndex(&field);
   if (number == 0 || !field.GetKernel() || !mDataBase.Owns(this)) throw xFBL_FieldError();
+  RequireWritable();
   mDataBase.DeleteCursorsOf(*mKernel);
   CurrentDataBase = &mDataBase.GetKernel();
   FBL_BaseField* kernel = nullptr;
@@ -233,11 +242,23 @@ void YDK_BaseObject::SetBlank() {
   if (mKernel) mKernel->SetBlank();
 }
 
+RecID YDK_BaseObject::AddRecord() {
+  RequireWritable();
+  return mKernel ? mKernel->AddRecord() : 0;
+}
+
 void YDK_BaseObject::UpdateRecord() {
+  RequireWritable();
   if (mKernel) mKernel->UpdateRecord();
 }
 
+bool YDK_BaseObject::DeleteRecord() {
+  RequireWritable();
+  return mKernel && mKernel->DeleteRecord();
+}
+
 void YDK_BaseObject::DeleteAllRecords() {
+  RequireWritable();
   if (mKernel) mKernel->DeleteAllRecords();
 }
 
@@ -268,6 +289,7 @@ std::unique_ptr<FBL_BitSet> YDK_BaseObject::MakeEmptySet() const {
 }
 
 void YDK_BaseObject::DeleteRecords(std::unique_ptr<FBL_Set> records) {
+  RequireWritable();
   if (mKernel) mKernel->DeleteRecords(std::move(records));
 }
 

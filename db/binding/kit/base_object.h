@@ -27,6 +27,7 @@ struct YDK_SortItem {
 // closes the kernel objects go, and these stay for the next time.
 //
 // Operations on records do nothing and answer 0, false or null while there is no kernel object.
+// What would change a read-only database throws 605.
 class YDK_BaseObject {
  public:
   // Belongs to the database, but stands in no list of it: MakeBaseObject makes those that do.
@@ -63,9 +64,9 @@ class YDK_BaseObject {
   u32 GetRecordCount() const { return mKernel ? mKernel->GetRecordCount() : 0; }
   u32 GetPhysicalRecordCount() const { return mKernel ? mKernel->GetOwnTable()->GetMaxRecID() : 0; }
   void SetBlank();
-  RecID AddRecord() { return mKernel ? mKernel->AddRecord() : 0; }
+  RecID AddRecord();
   void UpdateRecord();
-  bool DeleteRecord() { return mKernel && mKernel->DeleteRecord(); }
+  bool DeleteRecord();
   void DeleteAllRecords();
   bool FirstRecord() { return mKernel && mKernel->FirstRecord(); }
   bool LastRecord() { return mKernel && mKernel->LastRecord(); }
@@ -93,6 +94,8 @@ class YDK_BaseObject {
   bool IsEncrypted() const { return mKernel && mKernel->IsEncrypted(); }
   void SetEncryption(const FBL_KeyHandle& key);
   void ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey);
+
+  void RequireWritable() const;
 
   YDK_ScriptLink script;
 

@@ -68,6 +68,10 @@ void YDK_Field::KeepDefinition() {
 
 // ---- The definition
 
+void YDK_Field::RequireWritable() const {
+  if (mOwner) mOwner->RequireWritable();
+}
+
 const char* YDK_Field::GetName() const {
   return (mKernel ? mKernel->GetName() : mName).CString();
 }
@@ -78,6 +82,7 @@ void YDK_Field::SetName(const char* name) {
   if (mKernel && mKernel->GetTypeCode() == kTypeRecID) throw xFBL_FieldError();
   const YDK_Field* const other = mOwner ? mOwner->GetFieldByName(name) : nullptr;
   if (other && other != this) throw xFBL_Exception(kErrorFieldNameNotUnique);
+  RequireWritable();
   if (mKernel) mKernel->SetName(name, true);
   mName.Assign(name);
 }
@@ -87,6 +92,7 @@ bool YDK_Field::HasFlags(u16 mask) const {
 }
 
 void YDK_Field::SetFlags(u16 mask) {
+  RequireWritable();
   if (mKernel) {
     mKernel->SetFlag(mask, true);
   } else {
@@ -95,6 +101,7 @@ void YDK_Field::SetFlags(u16 mask) {
 }
 
 void YDK_Field::ClearFlags(u16 mask) {
+  RequireWritable();
   if (mKernel) {
     mKernel->ClearFlag(mask, true);
   } else {
@@ -110,6 +117,7 @@ const char* YDK_Field::GetMethodText() const {
 
 void YDK_Field::SetMethodText(const char* text) {
   if (mKernel && mKernel->GetTypeCode() == kTypeRecID) throw xFBL_FieldError();
+  RequireWritable();
   if (mKernel) {
     mKernel->SetMethodText(text, true, true);
   } else {

@@ -59,6 +59,8 @@ class YDK_Field {
   YDK_ScriptLink script;
 
  protected:
+  void RequireWritable() const;  // the definition, once it is stored
+
   // The kernel field, when its values have the form that this kind expects: fields are bound by
   // their names, and a script can declare another kind than the one that was stored.
   FBL_BaseField* GetValueField() const { return mHasValueForm ? mKernel : nullptr; }

@@ -187,8 +187,13 @@ YDK_BaseObject& YDK_DataBase::MakeBaseObject(const char* name) {
   return *(CurrentKitBaseObject = mBaseObjects.back().get());
 }
 
+void YDK_DataBase::RequireWritable() const {
+  if (mKernel.IsReadOnly()) throw xFBL_Exception(kErrorCannotBeUpdated);
+}
+
 YDK_BaseObject& YDK_DataBase::CreateBaseObject(const char* name) {
   if (!IsOpen()) throw xFBL_DatabaseIsNotOpened();
+  RequireWritable();
   const bool isTaken = mKernel.FindBaseObject(name) || FindBaseObject(name);
   FBL_WholeChange change(&mKernel);
   OBL_BaseObject* const kernel = isTaken ? nullptr : mKernel.CreateBaseObject(name);
@@ -199,7 +204,8 @@ YDK_BaseObject& YDK_DataBase::CreateBaseObject(const char* name) {
 }
 
 void YDK_DataBase::DeleteBaseObject(YDK_BaseObject* object) {
-  if (!Owns(object) || mKernel.IsReadOnly()) return;
+  if (!Owns(object)) return;
+  RequireWritable();
   if (OBL_BaseObject* const kernel = object->GetKernel()) {
     // What the kernel would refuse must not cost the pointers.
     if (!kernel->GetChildren().IsEmpty()) throw xFBL_Exception(kErrorAssertionFailed);

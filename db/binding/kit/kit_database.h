@@ -54,8 +54,9 @@ class YDK_DataBase {
   YDK_BaseObject& MakeBaseObject(const char* name);    // declares it
   YDK_BaseObject& CreateBaseObject(const char* name);  // in the open database; 501 for a used name
   // With its records. Pointers to them are cleared before, cursors that show it go. Nothing for an
-  // object that isn't in the list, and in a read-only database.
+  // object that isn't in the list.
   void DeleteBaseObject(YDK_BaseObject* object);
+  void RequireWritable() const;  // throws 605 for a read-only database, as do these two
 
   // ---- SQL
   std::unique_ptr<YDK_Cursor> OpenCursor(const char* sql);  // throws what the query fails with

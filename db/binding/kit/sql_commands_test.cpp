@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <fstream>
+#include <functional>
 #include <map>
 #include <optional>
 #include <random>
 
 #include "kit/kit_test_support.h"
 #include "kit/typed_fields.h"
+#include "text/dump.h"
 
 namespace {
 
@@ -172,9 +174,9 @@ TEST_F(SqlCommandsTest, RefusesAReadOnlyDatabase) {
                   {"insert into t (a) select a from t", 605},
                   {"update t set a = 2", 605},
                   {"delete from t", 605},
-                  {"create table u (a Long)", 501},
-                  {"drop table t", 0},
-                  {"alter table t drop a", 303}},
+                  {"create table u (a Long)", 605},
+                  {"drop table t", 605},
+                  {"alter table t drop a", 605}},
                  "select a, Count(*) from t group by a");
 }
 
@@ -328,13 +330,20 @@ TEST_F(SqlCommandsTest, OneReadOnlyFileMakesTheDatabaseReadOnly) {
     YDK_BaseObject& table = *database->FindBaseObject("t");
     EXPECT_TRUE(database->GetKernel().IsReadOnly()) << extension;
     EXPECT_EQ(Fail("update t set a = 9"), 605) << extension;
-    EXPECT_EQ(table.CreateField("d", kTypeLong), nullptr) << extension;
     auto& field = dynamic_cast<YDK_Long&>(*table.GetField(1));
     ASSERT_TRUE(table.FirstRecord());
     field.SetValue(9);
-    table.UpdateRecord();
-    EXPECT_EQ(table.AddRecord(), 0u) << extension;
-    EXPECT_FALSE(table.DeleteRecord()) << extension;
+    const std::function<void()> changes[] = {
+        [&] { table.UpdateRecord(); },
+        [&] { table.AddRecord(); },
+        [&] { table.DeleteRecord(); },
+        [&] { table.DeleteAllRecords(); },
+        [&] { table.CreateField("d", kTypeLong); },
+        [&] { table.SetName("u"); },
+        [&] { field.SetName("d"); },
+        [&] { field.SetFlags(kNullable); },
+    };
+    for (const auto& change : changes) EXPECT_EQ(CodeOf(change), 605) << extension;
     auto cursor = database->OpenCursor("select b from t");
     CodeOf([&] { cursor->GetField(1)->GetKernel()->SetFromText("z"); });
     EXPECT_EQ(CodeOf([&] { EXPECT_FALSE(cursor->GetKernel().UpdateRecord()); }), 0) << extension;
@@ -352,6 +361,46 @@ TEST_F(SqlCommandsTest, OneReadOnlyFileMakesTheDatabaseReadOnly) {
     database->Close();
   }
   Open();
+}
+
+TEST_F(SqlCommandsTest, ReadsTheDumpOfATable) {
+  Run("create table 'a b' (k LLong, m DateTime, d Date, t Time, v VarBinary(9), 'c d' VarChar(9))");
+  Run("insert into 'a b' values (5000000000, '1/2/03 10:11:12', '1/2/03', '10:11', 'AB 01', "
+      "'it\\'s')");
+  const Rows rows = Select("select * from 'a b'");
+  const std::string path = folder + "/dump.sql";
+  DumpDataBase(database->GetKernel(), path.c_str(), kDumpSQL);
+  Run("drop table 'a b'");
+  std::ifstream dump(path);
+  std::string statement;
+  for (std::string line; std::getline(dump, line);) {
+    if (line.starts_with('#')) continue;
+    statement += line;
+    if (!line.ends_with(';')) continue;
+    statement.pop_back();
+    Run(std::exchange(statement, {}));
+  }
+  EXPECT_EQ(Select("select * from 'a b'"), rows);
+}
+
+TEST_F(SqlCommandsTest, UniqueFormulasStayUnique) {
+  Run("create table t (a Long, b Long, c Long method (a + b) unique)");
+  for (const char* const row : {"(2, 5)", "(3, 3)", "(9, 0)"}) {
+    Run(std::string("insert into t (a, b) values ") + row);
+  }
+  Run("update t set a = 1 where a < 9");  // 6, 4, 9: on the way there was another 6
+  EXPECT_EQ(Fail("update t set b = 4"), 344);
+  EXPECT_EQ(Fail("update t set b = 8 where b = 5"), 344);
+  EXPECT_EQ(Select("select c from t order by c"), (Rows{"4", "6", "9"}));
+
+  // A record can stand in several rows.
+  Run("create table u (p ObjectPtr references t)");
+  for (int i = 0; i < 2; ++i) Run("insert into u values (1)");
+  auto cursor = database->OpenCursor("select b from t, u where u.p = 1");
+  cursor->GetField(1)->GetKernel()->SetFromText("7");
+  EXPECT_TRUE(cursor->GetKernel().UpdateAllRecords());
+  cursor = nullptr;
+  EXPECT_EQ(Select("select c from t order by c"), (Rows{"4", "8", "9"}));
 }
 
 // ---- A few hundred statements against a model

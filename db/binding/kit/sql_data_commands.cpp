@@ -20,10 +20,6 @@ namespace {
 using Names = std::vector<std::string>;
 using Fields = std::vector<FBL_BaseField*>;
 
-void RequireWritable(SqlCommand& command) {
-  if (command.database.GetKernel().IsReadOnly()) throw xFBL_Exception(kErrorCannotBeUpdated);
-}
-
 // Not the system's tables: they describe the others.
 OBL_BaseObject& FindTable(SqlCommand& command, const std::string& name) {
   const YDK_BaseObject* const table = command.database.FindBaseObject(name.c_str());
@@ -257,7 +253,7 @@ class Update {
 }  // namespace
 
 u32 SqlInsert(SqlCommand& command) {
-  RequireWritable(command);
+  command.database.RequireWritable();
   SqlScanner& scanner = command.scanner;
   scanner.ExpectKeyword("into", kErrorExpectedOpeningBracket);
   const std::string table = scanner.ReadTableName(kErrorSqlTableNotFound);
@@ -275,7 +271,7 @@ u32 SqlInsert(SqlCommand& command) {
 }
 
 u32 SqlUpdate(SqlCommand& command) {
-  RequireWritable(command);
+  command.database.RequireWritable();
   SqlScanner& scanner = command.scanner;
   const std::string tableName = scanner.ReadName();
   if (tableName.empty()) throw xFBL_Exception(kErrorExpectedOpeningBracket);
@@ -298,7 +294,7 @@ u32 SqlUpdate(SqlCommand& command) {
 }
 
 u32 SqlDelete(SqlCommand& command) {
-  RequireWritable(command);
+  command.database.RequireWritable();
   command.scanner.ExpectKeyword("from", kErrorExpectedFrom);
   const std::string tableName = command.scanner.ReadTableName(kErrorSqlTableNotFound);
   OBL_BaseObject& table = FindTable(command, tableName);

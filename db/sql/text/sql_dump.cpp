@@ -1,5 +1,6 @@
 #include "text/sql_dump.h"
 
+#include <algorithm>
 #include <iterator>
 
 #include "base/error.h"
@@ -7,6 +8,7 @@
 #include "field/string_field.h"
 #include "field/text_field.h"
 #include "object/object_pointer.h"
+#include "platform/ascii.h"
 #include "text/record_view.h"
 
 namespace {
@@ -21,6 +23,13 @@ void AppendQuoted(std::string& out, std::string_view text) {
     out += c;
   }
   out += '\'';
+}
+
+// In brackets where SQL wouldn't take it for one word.
+std::string Named(const FBL_String& name) {
+  const std::string text(name.View());
+  const auto isOfWord = [](char c) { return platform::IsLetterOrDigit(c) || c == '_'; };
+  return std::all_of(text.begin(), text.end(), isOfWord) ? text : '[' + text + ']';
 }
 
 void AppendSize(std::string& out, u32 size, const FBL_Language* language) {
@@ -49,7 +58,7 @@ void OBL_DumpSQL::DumpComment(std::string_view text, const OBL_BaseObject& objec
 
 void OBL_DumpSQL::DumpStructure(OBL_BaseObject& object) {
   DumpComment("Table structure for", object);
-  Text().append("CREATE TABLE ").append(object.GetName()).append(" (\n");
+  Text().append("CREATE TABLE ").append(Named(object.GetName())).append(" (\n");
   const auto fields = object.GetFields();
   for (FBL_BaseField* const field : fields) DumpField(*field);
   if (fields.empty()) return;
@@ -60,7 +69,7 @@ void OBL_DumpSQL::DumpStructure(OBL_BaseObject& object) {
 void OBL_DumpSQL::DumpField(FBL_BaseField& field) {
   std::string& out = Text();
   const u8 type = field.GetTypeCode();
-  out.append("\t").append(field.GetName()).append(" ").append(GetTypeName(type));
+  out.append("\t").append(Named(field.GetName())).append(" ").append(GetValueType(type).word);
 
   if (auto* const text = dynamic_cast<BF_STRING*>(&field)) {
     const bool hasLanguage = IsTextType(type);
@@ -70,7 +79,7 @@ void OBL_DumpSQL::DumpField(FBL_BaseField& field) {
     AppendSize(out, blob->GetSegmentSize(), longText ? &longText->GetLanguage() : nullptr);
   } else if (auto* const pointer = dynamic_cast<F_ObjectPTR*>(&field)) {
     out += " REFERENCES ";
-    if (pointer->GetTarget()) out += pointer->GetTarget()->GetName().View();
+    if (pointer->GetTarget()) out += Named(pointer->GetTarget()->GetName());
     static constexpr std::string_view kControls[] = {" SET NULL", " CASCADE", " RESTRICT"};
     out += " ON DELETE";
     // Scripts can set others, which do nothing.
@@ -92,10 +101,10 @@ void OBL_DumpSQL::DumpField(FBL_BaseField& field) {
 void OBL_DumpSQL::DumpData(OBL_BaseObject& object) {
   DumpComment("Dumping data for table", object);
   OBL_RecordView view(object.GetFields());
-  std::string head = "INSERT INTO " + std::string(object.GetName().View()) + " (";
+  std::string head = "INSERT INTO " + Named(object.GetName()) + " (";
   for (const FBL_BaseField* const field : view.GetFields()) {
     if (field != view.GetFields().front()) head += ", ";
-    head += field->GetName().View();
+    head += Named(field->GetName());
   }
   head += ") VALUES (";
 
@@ -119,10 +128,10 @@ void OBL_DumpSQL::DumpValue(FBL_BaseField& field) {
     if (field.IsMethod() || !field.IsNull()) text = field.GetString(0xFFFFFFFF);
   } catch (const xFBL_Exception&) {  // the other values of the record are worth having
   }
-  const bool isText = IsTextType(field.GetTypeCode());
-  if (!text || (text->IsEmpty() && !isText)) {
+  const u8 type = field.GetTypeCode();
+  if (!text || (text->IsEmpty() && !IsTextType(type))) {
     Text() += kNull;
-  } else if (isText) {
+  } else if (!IsNumberType(type) && type != kTypeBoolean) {
     AppendQuoted(Text(), *text);
   } else {
     Text() += text->View();
