@@ -3,8 +3,8 @@
 set -euo pipefail
 
 packages=(g++-i686-linux-gnu cmake ninja-build zlib1g-dev:i386 libjpeg62-turbo-dev:i386
-  libexpat1-dev:i386 libpcre3-dev:i386 libgtest-dev:i386 libstdc++6:i386 libasan8:i386
-  libubsan1:i386 "$@")
+  libedit-dev:i386 libexpat1-dev:i386 libpcre3-dev:i386 libgtest-dev:i386 libstdc++6:i386
+  libasan8:i386 libubsan1:i386 "$@")
 # A kernel without support for 32-bit programs needs an emulator to run them.
 /lib/ld-linux.so.2 --version >/dev/null 2>&1 || packages+=(qemu-user)
 missing=()

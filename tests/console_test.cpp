@@ -71,7 +71,7 @@ TEST_F(ConsoleTest, AnswersStatements) {
   EXPECT_EQ(Kesk({path},
                  "-- Comments aren't run;\n"
                  "# Nor are those of a dump;\n"
-                 "insert into Book values ('Herr; Arnes',\n1903);insert into Book\n"
+                 "insert into Book values ('Herr; Arnes',\n1903);insert into Book -- and\n"
                  "values ('Gösta Berlings saga', NULL)"),
             "");
   EXPECT_EQ(Kesk({path + ".ydb", "select * from Book;"}),
@@ -135,6 +135,8 @@ TEST_F(ConsoleTest, RunsScripts) {
             "? yes\n");
   EXPECT_EQ(RunScript("Raise New RuntimeException\nPrint \"on\""),
             "on\nAn exception was raised.\nstatus 1");
+  EXPECT_EQ(RunScript("Dim text As String\nDo\ntext = Input(\"? \")\nLoop", "yes"),
+            "? ? The program asks on, but the input has ended.\nstatus 1");
   EXPECT_EQ(Kesk({mFolder + "/none.bas"}),
             mFolder + "/none.bas can't be read: No such file or directory\nstatus 1");
 }
@@ -154,6 +156,13 @@ TEST_F(ConsoleTest, ShowsTheLineOfAnError) {
        "3: error 16: this isn't an array\n  Print Str(Len(\"a\"))"},
       {"For missing = 1 To 3\nNext\n", "1: error 11: unknown name\n  For missing = 1 To 3"},
       {"Dim i As Integer\nFor i = 1 To 3\nNext i", "3: error 5: syntax error\n  Next i"},
+      // What is missing in a method, or at the end.
+      {"Class A\n  Sub B()\nEnd Class\nSub C()\n  D\nEnd Sub\nSub D()\nEnd Sub\nPrint \"a\"",
+       "3: error 5: syntax error\n  End Class"},
+      {"Dim i As Integer\nFor i = 1 To 3\n  Print \"a\"",
+       "3: error 5: syntax error\n    Print \"a\""},
+      {"Interface A\n  Sub B()\n  Sub B()\nEnd Interface",
+       "3: error 22: this name is declared already\n    Sub B()"},
       {"Print \"a\"\n' ↯",
        "2: Texts can't hold the character ↯: they are Western European (code page 1252)."},
   };

@@ -48,7 +48,8 @@ std::string FirstWord(const std::string& statement) {
 }
 
 [[noreturn]] void RefuseCommand(const std::string& word) {
-  std::string text = word.empty() ? "A statement begins with a command." : word + " is no command.";
+  std::string text = word.empty() || word == "help" ? "A statement begins with a command."
+                                                    : word + " is no command.";
   text += " The commands are:";
   for (const std::string_view command : kCommands) text.append(" ").append(command);
   throw std::runtime_error(text);

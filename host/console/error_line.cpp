@@ -38,6 +38,13 @@ bool BeginsClause(const std::string& line) {
   return StartsWith(line, {"elseif", "case"});
 }
 
+// Such as End Sub: no error is its own.
+bool EndsDeclaration(std::string line) {
+  line.erase(0, std::min(line.find_first_not_of(" \t"), line.size()));
+  return StartsWith(line, {"end"}) &&
+         StartsWith(line.substr(3), {"sub", "function", "class", "interface", "module"});
+}
+
 // Up from the end of a block, or of a clause, to its beginning. That of a procedure stays.
 int FindBeginning(const Lines& lines, int end, bool isClause) {
   int depth = 0;
@@ -54,8 +61,10 @@ int FindBeginning(const Lines& lines, int end, bool isClause) {
 
 int FindErrorLine(const Lines& lines, const CompileError& error,
                   const std::function<std::vector<CompileError>(const Lines&)>& compile) {
-  int line = error.line;
-  bool isBefore = line >= static_cast<int>(lines.size());
+  const int count = static_cast<int>(lines.size());
+  int line = std::min(error.line, count);
+  bool isBefore = line == count;
+  if (!isBefore && error.number != kSyntaxError) isBefore = EndsDeclaration(lines[line]);
   if (!isBefore) {
     Lines without = lines;
     without[line].clear();
@@ -70,7 +79,22 @@ int FindErrorLine(const Lines& lines, const CompileError& error,
   const bool endsClause =
       !isBefore && (BeginsClause(lines[line]) || StartsWith(lines[line], {"else"}));
   if (!EndsBlock(lines[line]) && !endsClause) return line;
-  return FindBeginning(lines, line, !isBefore);
+  const int beginning = FindBeginning(lines, line, !isBefore);
+  // The line can have a condition of its own. With one that surely fits, the error stays only if it
+  // belongs to the beginning.
+  Lines fitting = lines;
+  if (StartsWith(lines[line], {"loop"})) {
+    fitting[line] = "Loop";
+  } else if (StartsWith(lines[line], {"elseif"})) {
+    fitting[line] = "ElseIf True Then";
+  } else if (StartsWith(lines[line], {"case"})) {
+    if (!StartsWith(lines[beginning], {"case"})) return line;
+    fitting[line] = lines[beginning];
+  } else {
+    return beginning;
+  }
+  const std::vector<CompileError> errors = compile(fitting);
+  return std::find(errors.begin(), errors.end(), error) == errors.end() ? line : beginning;
 }
 
 }  // namespace console

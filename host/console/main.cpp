@@ -1,10 +1,14 @@
 // kesk: databases and scripts at the terminal.
 
+#include <editline/readline.h>
 #include <unistd.h>
 
+#include <clocale>
 #include <cstdio>
+#include <cstdlib>
 #include <exception>
 #include <iostream>
+#include <memory>
 #include <optional>
 #include <sstream>
 #include <stdexcept>
@@ -62,16 +66,24 @@ void RunInput(console::Database& database, Echo echo) {
   }
 }
 
+// From the terminal, where it can be edited, and called back later.
+std::optional<std::string> AskForLine(const char* prompt) {
+  const std::unique_ptr<char, void (*)(void*)> line(readline(prompt), std::free);
+  if (!line) return {};
+  if (*line) add_history(line.get());
+  return line.get();
+}
+
 void RunPrompt(console::Database& database) {
   std::printf("%sStatements end with a semicolon. \"quit\" ends the program.\n",
               database.Describe().c_str());
+  std::setlocale(LC_CTYPE, "C.UTF-8");
   console::StatementReader reader([](bool isContinued) -> std::optional<std::string> {
-    std::printf(isContinued ? "  ... " : "kesk> ");
-    std::fflush(stdout);
-    std::optional<std::string> line = ReadLine(std::cin);
+    std::optional<std::string> line = AskForLine(isContinued ? "  ... " : "kesk> ");
     if (!line) std::printf("\n");
-    if (!isContinued && (line == "quit" || line == "quit;")) return {};
-    return line;
+    if (isContinued) return line;
+    if (line == "quit" || line == "quit;" || line == "exit" || line == "exit;") return {};
+    return line == "help" ? "help;" : line;
   });
   while (const std::optional<std::string> statement = reader.Next()) {
     try {
@@ -106,18 +118,26 @@ int main(int count, char** arguments) {
   const bool isScript =
       !words.empty() && (words[0].ends_with(".bas") || words[0].ends_with(".BAS"));
   const std::size_t mostWords = isScript ? 1 : 2;
-  if (words.empty() || words.size() > mostWords || words[0].starts_with("--")) {
-    const bool isAsked = words.size() == 1 && words[0] == "--help";
+  if (words.empty() || words.size() > mostWords || words[0].starts_with('-')) {
+    const bool isAsked = words.size() == 1 && (words[0] == "--help" || words[0] == "-h");
     std::fputs(kUsage, isAsked ? stdout : stderr);
     return isAsked ? 0 : 2;
   }
+  bool isDone = true;
   try {
-    if (isScript) return console::RunScript(words[0]) ? 0 : 1;
-    Run(words[0], words.size() == 2 ? std::optional(words[1]) : std::nullopt, echo);
+    if (isScript) {
+      isDone = console::RunScript(words[0]);
+    } else {
+      Run(words[0], words.size() == 2 ? std::optional(words[1]) : std::nullopt, echo);
+    }
   } catch (const std::exception& error) {
     std::fflush(stdout);
     std::fprintf(stderr, "%s\n", error.what());
-    return 1;
+    isDone = false;
   }
-  return 0;
+  if (std::fflush(stdout) != 0 || std::ferror(stdout)) {
+    std::fputs("The output can't be written.\n", stderr);
+    isDone = false;
+  }
+  return isDone ? 0 : 1;
 }

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <iterator>
@@ -20,6 +22,8 @@
 namespace console {
 namespace {
 
+constexpr int kMostErrors = 20;  // are shown; finding the line of each takes a while
+
 // Lines end with CR, LF, or both together.
 Lines SplitLines(std::string_view text) {
   Lines lines;
@@ -32,12 +36,11 @@ Lines SplitLines(std::string_view text) {
 }
 
 Lines ReadLines(const std::string& path) {
+  if (std::filesystem::is_directory(path)) throw std::runtime_error(path + " is a folder.");
   std::ifstream file(path, std::ios::binary);
   const std::string text{std::istreambuf_iterator<char>(file), {}};
   if (!file) throw std::runtime_error(path + " can't be read: " + std::strerror(errno));
-  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
-  return SplitLines(
-      std::string_view(text).substr(text.starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0));
+  return SplitLines(WithoutByteOrderMark(text));
 }
 
 std::string InLine(const std::string& path, int line, const std::string& message) {
@@ -61,8 +64,13 @@ void PrintText(const std::string& text) {
   for (const std::string& line : SplitLines(text)) std::printf("%s\n", ToTerminal(line).c_str());
 }
 
-// At the end of the input the answer is empty.
+// At the end of the input the answer is empty. Who asks again then may do so for ever.
 std::string Ask(const std::string& prompt) {
+  if (!std::cin) {
+    std::fflush(stdout);
+    std::fputs("The program asks on, but the input has ended.\n", stderr);
+    std::_Exit(1);
+  }
   while (true) {
     std::printf("%s", ToTerminal(prompt).c_str());
     std::fflush(stdout);
@@ -102,10 +110,15 @@ bool RunScript(const std::string& path) {
   const host::Object script = host.New("KsScript");
   const std::vector<CompileError> errors = Compile(script, source);
   int lastLine = -1;
+  int shown = 0;
   for (const CompileError& error : errors) {
     const int line = FindErrorLine(source, error,
                                    [&](const Lines& changed) { return Compile(script, changed); });
     if (line == std::exchange(lastLine, line)) continue;  // it follows from the first one
+    if (++shown > kMostErrors) {
+      std::fprintf(stderr, "There are more errors.\n");
+      break;
+    }
     const std::string meaning = "error " + std::to_string(error.number) + ": " +
                                 DescribeCompileError(error.number) + "\n  " + lines[line];
     std::fprintf(stderr, "%s\n", InLine(path, line, meaning).c_str());

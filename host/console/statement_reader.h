@@ -7,8 +7,9 @@
 
 namespace console {
 
-// A statement ends with a semicolon that isn't in quotes or brackets, or with the text. Lines that
-// begin with "--" are comments, and with "#", as in SQL dumps; the database knows none.
+// A statement ends with a semicolon that isn't in quotes or brackets, or with the text. Comments
+// begin with "--" and end with the line. Lines that begin with "#" are some, too, as in SQL dumps.
+// The database knows none.
 class StatementReader {
  public:
   // Gives the next line, or nothing at the end. Told whether a statement has begun before it.

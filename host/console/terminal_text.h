@@ -12,4 +12,7 @@ std::string ToDatabase(std::string_view utf8);
 // Each byte becomes one character. Line ends and other control characters become blanks.
 std::string ToTerminal(std::string_view text);
 
+// Files of some editors begin with one.
+std::string_view WithoutByteOrderMark(std::string_view text);
+
 }  // namespace console
