@@ -11,8 +11,6 @@ SemRef TokenValue;
 
 namespace {
 
-constexpr std::int32_t kLongestString = 2046;  // what follows is read, but not kept
-
 // What the characters of words and numbers are. Bytes from 128 up are letters.
 constexpr bool IsDigit(char c) {
   return c >= '0' && c <= '9';
@@ -185,10 +183,9 @@ std::int32_t ScanString() {
 
   ScriptString text;
   if (quoteCount == 0) {
-    text = ScriptString(std::string_view(start, std::min(end, start + kLongestString)));
+    text = ScriptString(std::string_view(start, end - start));
   } else {
-    const std::int32_t length = std::min<std::int32_t>(end - start - quoteCount, kLongestString);
-    text.Allocate(length);
+    text.Allocate(end - start - quoteCount);
     const char* from = start;
     char* const to = text.IsEmpty() ? nullptr : text.WritableAt(0);
     for (std::int32_t i = 0; i < text.Length(); i++) {

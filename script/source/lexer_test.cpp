@@ -104,11 +104,11 @@ TEST(LexerTest, Numbers) {
   EXPECT_EQ(ReadNumber("0." + std::string(400, '0') + "1e401"), 1);
 }
 
-TEST(LexerTest, LongStringsAreCut) {
+TEST(LexerTest, LongStrings) {
   const std::string quotes = "\"\"";
   const std::pair<std::string, std::string> cases[] = {
-      {std::string(3000, 'a'), std::string(2046, 'a')},
-      {std::string(2045, 'a') + quotes + quotes, std::string(2045, 'a') + '"'},
+      {std::string(3000, 'a'), std::string(3000, 'a')},
+      {std::string(2045, 'a') + quotes + quotes, std::string(2045, 'a') + "\"\""},
   };
   for (const auto& [literal, expected] : cases) {
     const std::string text = '"' + literal + "\" x";
