@@ -14,6 +14,7 @@
 namespace {
 
 std::int32_t current;
+bool isBehindEnd;  // of the class or module around a procedure that has no end of its own
 
 void Advance() {
   current = NextToken();
@@ -42,8 +43,10 @@ void SkipLine() {
 // Whether the block ends here, such as a class at End Class. Lines that begin with End are passed
 // over.
 bool EndsHere(std::int32_t keyword) {
-  while (Take(TK_END)) {
+  while (std::exchange(isBehindEnd, false) || Take(TK_END)) {
     const bool isEnd = current == keyword;
+    const bool isProcedure = keyword == TK_SUB || keyword == TK_FUNCTION;
+    if (isProcedure && (current == TK_CLASS || current == TK_MODULE)) return isBehindEnd = true;
     SkipLine();
     if (isEnd) return true;
   }
@@ -396,7 +399,7 @@ SmartRef<ModuleInfo> MineModule() {
 }
 
 void MineProgram(ModuleInfo& program) {
-  for (Advance(); current != kEndOfText;) {
+  for (Advance(); !EndsHere(kEndOfText);) {
     if (current == TK_SUB || current == TK_FUNCTION) {
       program.AddFunction(MineProcedure(nullptr, Visibility::kPublic));
     } else if (current == TK_CLASS || current == TK_INTERFACE) {
