@@ -10,6 +10,7 @@ namespace {
 // Names that have been declared so far, in upper case, for those that may stand only once.
 std::unordered_set<std::string> declaredTypes;
 std::unordered_set<std::string> declaredProcedures;
+std::unordered_set<std::string> declaredHeaders;  // of the current class or interface
 
 std::string FoldName(const ScriptString& name) {
   std::string folded(name.View());
@@ -26,12 +27,17 @@ void DeclareTypeName(const SemRef& name) {
   }
 }
 
-// Where procedures of the program would have the same link name, calls couldn't tell them apart.
-void DeclareProcedure(ScriptString name, const SemRef& parameters) {
+ScriptString MangleParameters(ScriptString name, const SemRef& parameters) {
   for (const SemRef& parameter : Elements(parameters)) {
     const TypeDescriptor type = parameter->GetType();
     if (type.ValueKind() != TypeKind::kNone) name = MangleParameterType(std::move(name), type);
   }
+  return name;
+}
+
+// Where procedures of the program would have the same link name, calls couldn't tell them apart.
+void DeclareProcedure(const ScriptString& procedure, const SemRef& parameters) {
+  ScriptString name = MangleParameters(procedure, parameters);
   const SrcContext& context = *CurrentContext;
   if (context.currentClass) name = MangleMemberName(context.currentClass->GetName(), name);
   if (context.currentModule) name = MangleMemberName(context.currentModule->GetName(), name);
@@ -89,6 +95,12 @@ SemRef BeginCatch(const SemRef& name, const SemRef& type) {
   return {};
 }
 
+// Names, of constants too, are no default values: callers couldn't leave the argument out.
+SemRef DefaultValue(const SemRef& value) {
+  if (!value || !value->GetOperand().IsConstant()) ReportCompileError(kErrorDefaultValue);
+  return value;
+}
+
 SemRef AddConstant(const SemRef& name, const SemRef& value) {
   DeclareConstant(name, value);
   return {};
@@ -96,12 +108,14 @@ SemRef AddConstant(const SemRef& name, const SemRef& value) {
 
 SemRef BeginClass(const SemRef& name) {
   DeclareTypeName(name);
+  declaredHeaders.clear();
   TranslateClassHeader(name);
   return {};
 }
 
 SemRef BeginInterface(const SemRef& name) {
   DeclareTypeName(name);
+  declaredHeaders.clear();
   OpenScope(ScopeKind::kClass);
   return {};
 }
@@ -127,13 +141,15 @@ SemRef DeclareEventMember(const SemRef& name, const SemRef& type) {
   return TranslateEventMember(name, type);
 }
 
-SemRef BeginEvent() {
+SemRef BeginHeader() {
   OpenScope(ScopeKind::kFunction);
   return {};
 }
 
-SemRef EndEvent() {
+SemRef EndHeader(const SemRef& name, const SemRef& parameters) {
   CloseScope();
+  const std::string header = FoldName(MangleParameters(name->ToString(), parameters));
+  if (!declaredHeaders.insert(header).second) ReportCompileError(kErrorDeclaredTwice);
   return {};
 }
 

@@ -19,14 +19,17 @@ SemRef SetByRefType(SemRef parameter, const SemRef& type);
 SemRef BeginCatch(const SemRef& name, const SemRef& type);
 
 // Declarations.
+SemRef DefaultValue(const SemRef& value);
 SemRef AddConstant(const SemRef& name, const SemRef& value);  // an empty value
 SemRef BeginClass(const SemRef& name);
 SemRef BeginInterface(const SemRef& name);
 SemRef BeginModule(const SemRef& name);
 SemRef Inherits(const SemRef& superclassName);
 SemRef DeclareEventMember(const SemRef& name, const SemRef& type);
-SemRef BeginEvent();
-SemRef EndEvent();
+
+// Events, whose names must differ, and the methods of interfaces.
+SemRef BeginHeader();
+SemRef EndHeader(const SemRef& name, const SemRef& parameters);
 
 // Constants.
 SemRef IntegerConstant(std::int32_t value);
