@@ -70,11 +70,30 @@ SemRef TryOwnMember(const ScriptString& name, const SemRef& arguments, NamedCall
   return call.Try(own->FindMethods(name.View()), self);
 }
 
-// What is nearest counts, and variables come before all else.
+// One of the innermost place that knows the name.
+SemRef TryProcedures(const ScriptString& name, const SemRef& arguments, NamedCall& call) {
+  const SrcContext& context = *CurrentContext;
+  if (SemRef member = TryOwnMember(name, arguments, call)) return member;
+  if (context.currentModule) {
+    if (SemRef found = call.Try(context.currentModule->FindFunctions(name.View()))) return found;
+  }
+  return call.Try(context.programModule->FindFunctions(name.View()));
+}
+
+// What is nearest counts, and variables come before all else. Only a variable that stands alone in
+// a line gives way, since it does nothing there.
 SemRef ResolveName(const SemRef& name, const SemRef& arguments, bool valueUsed) {
   const SrcContext& context = *CurrentContext;
   const ScriptString text = name->ToString();
-  if (const SemRef variable = LookupIdentifier(name)) {
+  const SemRef variable = LookupIdentifier(name);
+  // Only an array takes arguments, so `dog = Dog(pet)` is a cast.
+  const bool isCast = variable && arguments && !variable->GetType().Is(TypeKind::kArray) &&
+                      context.programModule->FindClass(text.View());
+  NamedCall call(arguments, valueUsed);
+  if (variable && !valueUsed && !arguments) {
+    if (SemRef found = TryProcedures(text, arguments, call)) return found;
+  }
+  if (variable && !isCast) {
     return arguments ? TranslateArrayElement(variable, arguments) : variable;
   }
   if (const IROperand* const constant = context.currentScope->LookupConstant(text.View())) {
@@ -92,12 +111,7 @@ SemRef ResolveName(const SemRef& name, const SemRef& arguments, bool valueUsed) 
     if (context.currentClass) return name;  // whose ancestor's method may follow
   }
 
-  NamedCall call(arguments, valueUsed);
-  if (SemRef member = TryOwnMember(text, arguments, call)) return member;
-  if (context.currentModule) {
-    if (SemRef found = call.Try(context.currentModule->FindFunctions(text.View()))) return found;
-  }
-  if (SemRef found = call.Try(context.programModule->FindFunctions(text.View()))) return found;
+  if (SemRef found = TryProcedures(text, arguments, call)) return found;
   ReportCompileError(call.Error());
   return MakeRef<SemCode>();
 }

@@ -6,6 +6,7 @@ Const Below = -2.5
 
 Dim count, Copies As Integer
 Dim text As String
+Dim changeOuter As Integer  // hides no statement
 
 Sub ShowLocal()
   Const Limit = 7
