@@ -12,6 +12,7 @@ namespace {
 // These keep a source that does nothing but inherit from using up stack and memory.
 constexpr std::int32_t kDeepestClass = 1000;
 constexpr std::int64_t kMostInheritedMembers = 4'000'000;  // of all classes together
+constexpr std::int64_t kInterfaceWeight = 40;  // since a class has a function for each interface
 
 constexpr std::uint32_t kNoSlot = 0xFFFFFFFF;
 
@@ -141,7 +142,8 @@ void ResolveClasses(ModuleInfo& module) {
   for (const ClassRef& info : LinkClasses(module)) {
     if (info->isBuiltIn) continue;  // complete
     if (const ClassRef& superclass = info->GetSuperclass()) {
-      inheritedMembers += superclass->GetFields().Count() + superclass->GetMethods().Count();
+      inheritedMembers += superclass->GetFields().Count() + superclass->GetMethods().Count() +
+                          kInterfaceWeight * superclass->GetInterfaceNames().Count();
       if (inheritedMembers > kMostInheritedMembers) MakeRoot(*info);
     }
     LayOutClass(*info, module);

@@ -108,10 +108,12 @@ void EmitParameterCasts(const ScriptString& name, const ScriptString& linkName,
   if (!owner) return;
   for (const FunctionRef& method : owner->FindMethods(name.View())) {
     if (!EqualNames(method->GetName().View(), linkName.View())) continue;
-    const FunctionList originals = FindOriginals(*method);
+    FunctionList originals;
+    bool isSought = false;
     for (std::size_t i = 1; i < parameters.size(); i++) {
       const TypeDescriptor type = parameters[i]->GetType();
       if (!type.Is(TypeKind::kObject) || type.className.IsEmpty()) continue;
+      if (!std::exchange(isSought, true)) originals = FindOriginals(*method);
       const bool isOther =
           std::any_of(originals.begin(), originals.end(), [&](const FunctionRef& original) {
             return !IsSameType(original->GetParameters()[static_cast<int>(i)]->GetType(), type);
