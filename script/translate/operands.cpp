@@ -23,6 +23,7 @@ bool MayRunProgram(const IRInstruction& instruction) {
         case RuntimeRoutine::RuntimeLockUnlockObjects:
         case RuntimeRoutine::RuntimeNewObject:
         case RuntimeRoutine::RuntimeDisposeArray:
+        case RuntimeRoutine::RuntimeRemoveArrayElement:  // Pop: elements move
           return true;
         default:
           return false;

@@ -58,6 +58,12 @@ Exception e As OutOfBoundsException
   Print "gone, only " + Str(Ubound(list))
 End Sub
 
+Sub TryPopInto(list() As Integer)
+  list(0) = list.Pop
+Exception e As OutOfBoundsException
+  Print "popped away"
+End Sub
+
 Sub TryCast(list() As Dog)
   list(0).Bark
 Exception e As IllegalCastException
@@ -77,6 +83,7 @@ TryPop numbers                         // expect: empty
 // The element is found before the value is computed, and again after it.
 Redim numbers(2)
 TryShrink numbers                      // expect: gone, only 0
+TryPopInto numbers                     // expect: popped away
 
 // An array of objects goes where any such array is wanted, so its elements are looked at.
 anything(0) = New Kennel
