@@ -2,8 +2,8 @@
 
 #include <chrono>
 #include <functional>
-#include <thread>
 
+#include "platform/thread.h"
 #include "runtime/time_slices.h"
 
 // A program that runs in time slices, with the thread that it runs on.
@@ -12,17 +12,14 @@ class SlicedRun {
   // Starts with the first slice. `run` runs the program with the slices that it gets. Throws
   // a std::exception if there is no thread to be had, or no memory.
   explicit SlicedRun(std::function<void(TimeSlices&)> run)
-      : mRun(std::move(run)), mThread([this] {
+      : mRun(std::move(run)), mThread(kStackSize, [this] {
           mRun(mSlices);
           mSlices.End();
         }) {}
   SlicedRun(const SlicedRun&) = delete;
   SlicedRun& operator=(const SlicedRun&) = delete;
   // Ends the program, if it hasn't ended, and waits for that.
-  ~SlicedRun() {
-    mSlices.Discard();
-    mThread.join();
-  }
+  ~SlicedRun() { mSlices.Discard(); }
 
   // True once the program has ended.
   bool RunFor(std::chrono::milliseconds time) { return mSlices.RunFor(time); }
@@ -33,8 +30,11 @@ class SlicedRun {
   bool IsRunning() { return mSlices.IsRunning(); }
 
  private:
+  // An exception may have to leave as many functions as fit into it, and no slice ends meanwhile.
+  static constexpr std::size_t kStackSize = 1u << 20;
+
   TimeSlices mSlices;
   // Kept here, so that what it holds is released on the thread that ends the run.
   std::function<void(TimeSlices&)> mRun;
-  std::thread mThread;
+  platform::Thread mThread;
 };
