@@ -105,6 +105,7 @@ class Assembler {
   void EmitCmpRegRM(Register a, const Place& b) { Emit({0x3B}, a, b); }
   void EmitMovRegRM(Register a, const Place& b) { Emit({0x8B}, a, b); }
   void EmitMovRMReg(const Place& a, Register b) { Emit({0x89}, b, a); }
+  void EmitMovRM8Reg(const Place& a, Register b) { Emit({0x88}, b, a); }
   void EmitLeaRegRM(Register a, const Place& b) { Emit({0x8D}, a, b); }
   void EmitImulRegRM(Register a, const Place& b) { Emit({0x0F, 0xAF}, a, b); }
   void EmitMovzxRegRM8(Register a, const Place& b) { Emit({0x0F, 0xB6}, a, b); }

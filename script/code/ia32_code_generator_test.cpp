@@ -322,11 +322,13 @@ TEST(IA32CodeGeneratorTest, StoresThroughAddressesAreSeen) {
   program.Emit(IROpcode::Ref, x, EmptyOperand, address);
   program.Emit(IROpcode::PokeI, IntegerOperand(2), EmptyOperand, address);
   program.Note(x);
-  program.Emit(IROpcode::PokeB, IntegerOperand(256), OperandZero, address);
+  program.Emit(IROpcode::PokeI, IntegerOperand(512), EmptyOperand, address);
+  program.Emit(IROpcode::PokeB, OperandOne, OperandZero, address);  // one byte
+  program.Note(x);
   program.Emit(IROpcode::PeekB, address, OperandZero, x);
   program.Note(x);
   program.EndMain();
-  EXPECT_EQ(program.Run(), "2 1 | 0");
+  EXPECT_EQ(program.Run(), "2 513 1 | 0");
 }
 
 // A routine fails in Thrower, whose clean-up runs. Catcher takes the exception, and its caller goes

@@ -72,7 +72,8 @@ void IA32CodeGenerator::TranslateSafePoint() {
 // the others count whole rows:  elements + size * (i + length1 * (j + length2 * k))
 void IA32CodeGenerator::TranslateElementSearch(const IROperand& result) {
   const std::vector<const IROperand*>& arguments = mFunction.arguments;
-  const bool isDouble = arguments[0]->GetType().elementKind == TypeKind::kDouble;
+  const TypeKind kind = arguments[0]->GetType().elementKind;
+  const std::uint8_t scale = kind == TypeKind::kDouble ? 3 : kind == TypeKind::kBoolean ? 0 : 2;
   const Register array = Load(*arguments[0]);
   EmitCmpRMImm(array, 0);
   mFunction.boundsJumps.push_back(EmitJcc(Condition::kEqual));
@@ -96,7 +97,7 @@ void IA32CodeGenerator::TranslateElementSearch(const IROperand& result) {
     }
   }
   EmitMovRegRM(length, Place::At(array, offsetof(RuntimeArray, elements)));
-  EmitLeaRegRM(place, Place::Indexed(length, place, isDouble ? 3 : 2));
+  EmitLeaRegRM(place, Place::Indexed(length, place, scale));
   Store(place, result);
 }
 

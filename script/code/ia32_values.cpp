@@ -64,7 +64,7 @@ void IA32CodeGenerator::TranslatePeek(const IRInstruction& instruction) {
     }
     case IROpcode::PeekB: {
       const Register value = Allocate(kWithLowByte);
-      EmitCmpRMImm(source, 0);
+      EmitCmpRM8Imm8(source, 0);
       EmitSetRM8(Condition::kNotEqual, value);
       EmitMovzxRegRM8(value, value);
       return Store(value, instruction.c);
@@ -86,6 +86,9 @@ void IA32CodeGenerator::TranslatePoke(const IRInstruction& instruction) {
   } else if (instruction.opcode == IROpcode::PokeD) {
     const Register source = Load(value);
     EmitMovsdRMReg(PlaceInMemory(instruction.c, instruction.b), source);
+  } else if (instruction.opcode == IROpcode::PokeB) {
+    const Register source = Load(value, kWithLowByte);
+    EmitMovRM8Reg(PlaceInMemory(instruction.c, instruction.b), source);
   } else if (value.IsConstant() && !value.GetType().Is(TypeKind::kString)) {
     EmitMovRMImm(PlaceInMemory(instruction.c, instruction.b), WordOf(value));
   } else {

@@ -1,6 +1,7 @@
 #include "runtime/arrays.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstdarg>
 #include <cstdlib>
 #include <cstring>
@@ -128,6 +129,8 @@ bool CheckIndex(const RuntimeArray* array, std::int32_t index, std::int64_t extr
 }  // namespace
 
 RuntimeArray* RuntimeCreateArray(std::int32_t dimensionCount, std::int32_t elementSize, ...) {
+  // The code for big-endian machines reads and writes whole words.
+  if (std::endian::native == std::endian::big) elementSize = std::max(elementSize, 4);
   const std::int32_t size = SizeOfRecord(dimensionCount);
   auto* const array = static_cast<RuntimeArray*>(SmallBlockAllocate(size));
   if (array) {

@@ -24,8 +24,9 @@ IROperand ContentOperand(const TypeDescriptor& array) {
 // `bounds` has one for each dimension, as Integers.
 void EmitCreation(const TypeDescriptor& type, const SimpleVector<IROperand>& bounds,
                   const IROperand& array, SemCode& code) {
+  const bool isOfBooleans = type.elementKind == TypeKind::kBoolean;  // a byte each
   code.Emit(IROpcode::PutP, IntegerOperand(bounds.Count()));
-  code.Emit(IROpcode::PutP, IntegerOperand(SizeOfType(type.elementKind)));
+  code.Emit(IROpcode::PutP, IntegerOperand(isOfBooleans ? 1 : SizeOfType(type.elementKind)));
   for (const IROperand& bound : bounds) code.Emit(IROpcode::PutP, bound);
   code.CallRoutine(RuntimeRoutine::RuntimeCreateArray, {}, array);
 }

@@ -33,6 +33,8 @@ Dim wrong(1.5) As Integer           // error 5
 Dim i, j, sum As Integer
 Dim word As String
 Dim half As Double
+Dim flags() As Boolean
+Dim isSet As Boolean
 Dim d As Dog
 Dim k As Kennel
 
@@ -56,6 +58,17 @@ Function Joined(list() As String) As String
   Next
   Return all
 End Function
+
+// Booleans lie side by side.
+flags.Append True
+flags.Append False
+flags.Insert 1, True
+flags(0) = Not flags(1)
+For Each isSet In flags
+  word = word + Str(IntegerValue(isSet))
+Next
+Print word                          // expect: 010
+word = ""
 
 // Elements start as 0, "" and Nil.
 Print Str(numbers(3)) + Str(Ubound(numbers))        // expect: 03
