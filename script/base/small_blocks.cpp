@@ -1,11 +1,11 @@
 #include "script_base/small_blocks.h"
 
 #include <cstdlib>
-#include <cstring>
+#include <utility>
 
-// A block of up to 63 words comes from the free list of its size, or else from the front of the
-// current chunk. A free block holds the address of the next one of its list. Chunks are never given
-// back.
+// A block of up to 63 words comes from the free list of its size, or else from the front of a
+// region that is kept for such blocks. A free block holds the address of the next one of its list.
+// What the region has no room for comes from the heap, so that the host gets it back.
 namespace {
 
 constexpr std::int32_t kWord = 4;
@@ -14,38 +14,48 @@ constexpr std::int32_t kListCount = 0;  // the heap notices a block's misuse, a 
 #else
 constexpr std::int32_t kListCount = 64;  // the first stays empty
 #endif
-constexpr std::int32_t kChunkSize = 8192;
+constexpr std::int32_t kRegionSize = 16 << 20;
+constexpr std::int32_t kReserveSize = 256 << 10;
 
 struct FreeBlock {
   FreeBlock* next;
 };
 
 FreeBlock* freeLists[kListCount + 1];
-char* chunk;
-std::int32_t chunkLeft;
+alignas(8) char region[kRegionSize];  // takes memory only as far as it has been used
+std::int32_t regionUsed;
+void* reserve;
 std::int32_t blockCount;
 
 std::int32_t CountWords(std::int32_t size) {
   return static_cast<std::int32_t>((static_cast<std::uint32_t>(size) + kWord - 1) / kWord);
 }
 
+bool IsInRegion(const void* block) {
+  return reinterpret_cast<std::uintptr_t>(block) - reinterpret_cast<std::uintptr_t>(region) <
+         kRegionSize;
+}
+
+// Where nothing is left, the reserve goes back, since the host needs memory to deal with that. No
+// block is had before there is one again.
+void* AllocateFromHeap(std::int32_t size) {
+  if (!reserve) reserve = std::malloc(kReserveSize);
+  void* const block = reserve ? std::malloc(size) : nullptr;
+  if (!block) std::free(std::exchange(reserve, nullptr));
+  return block;
+}
+
 void* Allocate(std::int32_t size) {
   const std::int32_t words = CountWords(size);
-  if (words >= kListCount) return std::malloc(size);
+  if (words >= kListCount) return AllocateFromHeap(size);
   if (FreeBlock* const block = freeLists[words]) {
     freeLists[words] = block->next;
     return block;
   }
   const std::int32_t needed = words * kWord;
-  if (needed > chunkLeft) {
-    char* const newChunk = static_cast<char*>(std::malloc(kChunkSize));
-    if (!newChunk) return nullptr;
-    chunk = newChunk;
-    chunkLeft = kChunkSize;
-  }
-  char* const block = chunk;
-  chunk += needed;
-  chunkLeft -= needed;
+  if (needed > kRegionSize - regionUsed) return AllocateFromHeap(size);
+  char* const block = region + regionUsed;
+  regionUsed += needed;
   return block;
 }
 
@@ -60,11 +70,11 @@ void* SmallBlockAllocate(std::int32_t size) {
 void SmallBlockFree(void* block, std::int32_t size) {
   if (!block) return;
   blockCount--;
-  const std::int32_t words = CountWords(size);
-  if (words >= kListCount) {
+  if (!IsInRegion(block)) {
     std::free(block);
     return;
   }
+  const std::int32_t words = CountWords(size);
   auto* const freeBlock = static_cast<FreeBlock*>(block);
   freeBlock->next = freeLists[words];
   freeLists[words] = freeBlock;

@@ -1,6 +1,7 @@
 #include "runtime/exceptions.h"
 
 #include <cstring>
+#include <new>
 #include <utility>
 
 #include "runtime/objects.h"
@@ -90,7 +91,10 @@ void RaiseNew(BuiltInClass exceptionClass, Origin origin) {
 void ReportRuntimeError(std::uint8_t code) {
   if (!CurrentRun.services || CurrentRun.isDiscarded) return;
   const FloatingPointScope modes(CurrentRun.hostModes);
-  CurrentRun.services->ReportRuntimeError(code, 0);
+  try {
+    CurrentRun.services->ReportRuntimeError(code, 0);
+  } catch (const std::bad_alloc&) {  // the host has no memory left, either
+  }
 }
 
 void RaiseNewException(BuiltInClass exceptionClass) {
