@@ -51,8 +51,15 @@ class ScriptString {
   }
 
   // A handle that shares a record of somebody else, and one that takes over a reference to it.
-  static ScriptString Of(StringRecord* record);
-  static ScriptString Adopt(StringRecord* record);
+  static ScriptString Of(StringRecord* record) {
+    StringRecord::AddRef(record);
+    return Adopt(record);
+  }
+  static ScriptString Adopt(StringRecord* record) {
+    ScriptString string;
+    string.mRecord = record;
+    return string;
+  }
 
   std::int32_t Length() const { return mRecord ? mRecord->length : 0; }
   bool IsEmpty() const { return !mRecord; }

@@ -20,10 +20,24 @@ struct Crossing {
   static Word ToProgram(T value) { return value; }
 };
 
+// The program keeps the text for as long as the function runs, so that nothing is counted.
+class BorrowedText {
+ public:
+  BorrowedText(StringRecord* record) : mText(ScriptString::Adopt(record)) {}
+  BorrowedText(const BorrowedText&) = delete;
+  ~BorrowedText() {}
+  operator const ScriptString&() const { return mText; }
+
+ private:
+  union {
+    ScriptString mText;  // is never given back
+  };
+};
+
 template <>
 struct Crossing<ScriptString> {
   using Word = StringRecord*;
-  static ScriptString FromProgram(Word word) { return ScriptString::Of(word); }
+  static BorrowedText FromProgram(Word word) { return word; }
   static Word ToProgram(const ScriptString& value) { return value.Share(); }
 };
 

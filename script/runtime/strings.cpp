@@ -2,10 +2,11 @@
 
 #include <utility>
 
+#include "runtime/routine.h"
 #include "runtime/text_encoding.h"
 
 std::int32_t RuntimeStringCompare(StringRecord* a, StringRecord* b) {
-  return SystemEncoding::Compare(ScriptString::Of(a), ScriptString::Of(b));
+  return SystemEncoding::Compare(routine::BorrowedText(a), routine::BorrowedText(b));
 }
 
 StringRecord* RuntimeAddString(StringRecord* a, StringRecord* b) {
@@ -13,6 +14,8 @@ StringRecord* RuntimeAddString(StringRecord* a, StringRecord* b) {
 }
 
 void RuntimeAppendString(StringRecord** place, StringRecord* added) {
+  // A text that is remembered is shared, and would be copied.
+  if (*place && (*place)->references > 1) SystemEncoding::ForgetFieldPositions(*place);
   ScriptString text = ScriptString::Adopt(std::exchange(*place, nullptr));
   const ScriptString end = ScriptString::Of(added);
   if (text.IsEmpty()) {

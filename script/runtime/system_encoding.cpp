@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstring>
 #include <utility>
 #include <vector>
 
@@ -110,10 +111,23 @@ std::int64_t FindLongText(std::string_view text, std::string_view find, std::int
   return kNotFound;
 }
 
+// Whether a search for the text may as well heed the case of letters: it has none.
+bool HasNoLetters(const platform::CodePage& page, std::string_view text) {
+  return std::all_of(text.begin(), text.end(), [&](char c) {
+    const auto byte = static_cast<std::uint8_t>(c);
+    return page.upperCase[byte] == byte && page.lowerCase[byte] == byte;
+  });
+}
+
 // FindOffset for a long text of single bytes. The byte under the last one of `find` tells how far
 // it can be moved at least, as Horspool does it.
 std::int64_t FindBySkipping(const platform::CodePage& page, std::string_view text,
                             std::string_view find, std::int64_t from) {
+  if (HasNoLetters(page, find)) {
+    const void* const found =
+        memmem(text.data() + from, text.size() - from, find.data(), find.size());
+    return found ? static_cast<const char*>(found) - text.data() : kNotFound;
+  }
   const std::size_t end = find.size() - 1;
   std::array<std::uint8_t, 256> skips;  // by upper-case letter
   skips.fill(static_cast<std::uint8_t>(find.size()));
@@ -202,8 +216,20 @@ struct FieldPosition {
   ScriptString separator;
   std::int32_t index = 1;
   std::int64_t offset = 0;
+  std::int32_t count = 0;  // of all fields, once somebody has asked for it
 };
-FieldPosition lastField;
+// Of several texts, since loops over lines have loops over their fields inside.
+std::array<FieldPosition, 4> lastFields;  // the last one first
+
+FieldPosition& Remember(const ScriptString& text, const ScriptString& separator) {
+  const auto isSought = [&](const FieldPosition& each) {
+    return each.text.Record() == text.Record() && each.separator == separator;
+  };
+  auto known = std::find_if(lastFields.begin(), lastFields.end(), isSought);
+  if (known == lastFields.end()) *--known = {text, separator};
+  std::rotate(lastFields.begin(), known, known + 1);
+  return lastFields.front();
+}
 
 // Digits of the base up to the end of the text; all other characters are passed over.
 double ParseDigits(std::string_view text, std::uint32_t base) {
@@ -315,10 +341,13 @@ std::int32_t SystemEncoding::InStrFromStart(const ScriptString& text, const Scri
 std::int32_t SystemEncoding::CountFields(const ScriptString& text, const ScriptString& separator) {
   if (text.IsEmpty()) return 0;
   if (separator.IsEmpty()) return 1;
+  // The bound of a loop over all fields is asked for in each round.
+  FieldPosition& field = Remember(text, separator);
+  if (field.count > 0) return field.count;
   std::int32_t count = 1;
   for (std::int64_t offset = 0;; count++) {
     offset = FindOffset(text.View(), separator.View(), offset);
-    if (offset == kNotFound) return count;
+    if (offset == kNotFound) return field.count = count;
     offset += separator.Length();
   }
 }
@@ -326,13 +355,14 @@ std::int32_t SystemEncoding::CountFields(const ScriptString& text, const ScriptS
 ScriptString SystemEncoding::NthField(const ScriptString& text, const ScriptString& separator,
                                       std::int32_t index) {
   if (text.IsEmpty() || separator.IsEmpty() || index < 1) return {};
-  const bool canGoOn = lastField.text.Record() == text.Record() &&
-                       lastField.separator == separator && lastField.index <= index;
-  FieldPosition field = canGoOn ? lastField : FieldPosition{text, separator};
+  FieldPosition& field = Remember(text, separator);
+  if (field.index > index) {
+    field.index = 1;
+    field.offset = 0;
+  }
   for (;;) {
     const std::int64_t end = FindOffset(text.View(), separator.View(), field.offset);
     if (field.index == index) {
-      lastField = field;
       return ByteRange(text, field.offset, end == kNotFound ? text.Length() : end);
     }
     if (end == kNotFound) return {};
@@ -341,8 +371,14 @@ ScriptString SystemEncoding::NthField(const ScriptString& text, const ScriptStri
   }
 }
 
-void SystemEncoding::ForgetFieldPosition() {
-  lastField = {};
+void SystemEncoding::ForgetFieldPositions() {
+  lastFields = {};
+}
+
+void SystemEncoding::ForgetFieldPositions(const StringRecord* text) {
+  for (FieldPosition& field : lastFields) {
+    if (field.text.Record() == text) field = {};
+  }
 }
 
 ScriptString SystemEncoding::Replace(const ScriptString& text, const ScriptString& find,

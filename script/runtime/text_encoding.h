@@ -64,6 +64,8 @@ struct SystemEncoding {
   static double Val(const ScriptString& text);
   static double CDbl(const ScriptString& text);
 
-  // Lets go of the text in which NthField was called last. At the end of a run.
-  static void ForgetFieldPosition();
+  // NthField and CountFields remember texts in which they were called. These let go of all, at the
+  // end of a run, and of one that is to be changed.
+  static void ForgetFieldPositions();
+  static void ForgetFieldPositions(const StringRecord* text);
 };

@@ -69,7 +69,7 @@ TEST(TextEncodingTest, Fields) {
   }
   EXPECT_EQ(fields, "[a][b][][c][][b][a][c]");
   EXPECT_EQ(System::NthField(text, "b", 2), ",,c");
-  System::ForgetFieldPosition();
+  System::ForgetFieldPositions();
 }
 
 TEST(TextEncodingTest, LongTextsThatNearlyOccurEverywhere) {
