@@ -80,39 +80,47 @@ void IA32CodeGenerator::EmitCallSiteMarker() {
 // arguments of the call are still on the stack. In a program that is being discarded the pad of a
 // clause leads on to the default handler, the last Catch of the function, which has no end label.
 void IA32CodeGenerator::TranslateCatch(const IROperand& slot, const IROperand& end) {
-  const bool isClause = !end.IsEmpty();
   const bool isNeeded =
       HasDetours() || !mFunction.markers.empty() || !mFunction.discardJumps.empty();
-  std::uint32_t over = 0;
-  if (isClause) {
-    EmitJumpTo(end);
-  } else if (isNeeded) {
-    over = EmitJmp();
+  if (end.IsEmpty()) {
+    ForgetAll();
+    if (!isNeeded) return;
+    mFunction.handlers.push_back(
+        {std::exchange(mFunction.detours, {}), std::exchange(mFunction.boundsJumps, {}),
+         std::exchange(mFunction.nilJumps, {}), std::exchange(mFunction.markers, {}),
+         std::exchange(mFunction.discardJumps, {}), &slot, Size()});
+    return;
   }
+  EmitJumpTo(end);
   EmitDetours();
   ForgetAll();
   if (!isNeeded) return;
+  EmitLandingPad(slot);
+  EmitCmpRMImm(Place::Absolute(RelocationKind::kData, kIsDiscardedName, Callee::kLibrary), 0);
+  mFunction.discardJumps.push_back(EmitJcc(Condition::kNotEqual));
+}
 
+void IA32CodeGenerator::EmitHandler(Handler& handler) {
+  mFunction.detours = std::move(handler.detours);
+  mFunction.boundsJumps = std::move(handler.boundsJumps);
+  mFunction.nilJumps = std::move(handler.nilJumps);
+  mFunction.markers = std::move(handler.markers);
+  EmitDetours();
+  for (const std::uint32_t jump : handler.discardJumps) PatchJumpToHere(jump);
+  EmitLandingPad(*handler.slot);
+  PatchJump(EmitJmp(), handler.resumption);
+}
+
+void IA32CodeGenerator::EmitLandingPad(const IROperand& slot) {
   const std::uint32_t pad = Size();
   for (const std::uint32_t marker : mFunction.markers) {
     mCode.Write32At(marker + kMarkerSignature, mFunction.isMain ? kBoundInMain : kBoundInFunction);
-    const std::int32_t place = slot.IsEmpty() ? 0 : FrameOffset(*slot.GetSymbol());
+    const std::int32_t place = slot.IsEmpty() ? 0 : PlaceInFrame(*slot.GetSymbol());
     mCode.Write16At(marker + kMarkerSlot, static_cast<std::uint16_t>(place));
     PatchJump(marker + kMarkerJump + 1, pad);
   }
   mFunction.markers.clear();
-  if (!isClause) {
-    for (const std::uint32_t jump : mFunction.discardJumps) PatchJump(jump, pad);
-    mFunction.discardJumps.clear();
-  }
-
   EmitEmms();
   EmitLeaRegRM(kEsp, Place::At(kEbp, 0));
   mFunction.stackPositions.push_back(Size() - 4);
-  if (isClause) {
-    EmitCmpRMImm(Place::Absolute(RelocationKind::kData, kIsDiscardedName, Callee::kLibrary), 0);
-    mFunction.discardJumps.push_back(EmitJcc(Condition::kNotEqual));
-  } else {
-    PatchJumpToHere(over);
-  }
 }

@@ -48,20 +48,19 @@ void IA32CodeGenerator::BeginFunction(const ScriptString& name) {
   mFunction = {};
 }
 
-// The frame goes around the body once it is known which registers the body uses.
+// The entry goes in front of the body once it is known which registers the body uses. What rarely
+// runs stands behind the return.
 void IA32CodeGenerator::EndFunction() {
   EmitResult();
-  if (HasDetours()) {
-    const std::uint32_t over = EmitJmp();
-    EmitDetours();
-    PatchJumpToHere(over);
-  }
+  EmitExit();
+  EmitDetours();
+  for (Handler& handler : mFunction.handlers) EmitHandler(handler);
   PatchJumps();
   Check(mFunction.arguments.empty() && mFunction.discardJumps.empty(), "CGIA32");
 
   const RelocatableCode body =
       std::exchange(mCode, RelocatableCode(ByteOrder::kLittleEndian, mCode.GetName()));
-  EmitFrame(body);
+  EmitEntry(body);
   mUnit->functions.Append(std::move(mCode));
 }
 
@@ -72,13 +71,24 @@ void IA32CodeGenerator::PatchJumps() {
   }
 }
 
-void IA32CodeGenerator::EmitFrame(const RelocatableCode& body) {
-  const std::int32_t size = mFunction.scope ? mFunction.scope->GetSize() : 0;
+std::vector<Register> IA32CodeGenerator::SavedRegisters() const {
   std::vector<Register> saved;
   for (const Register which : {kEbx, kEsi, kEdi}) {
     if (mFunction.used & Only(which)) saved.push_back(which);
   }
+  return saved;
+}
 
+void IA32CodeGenerator::EmitExit() {
+  const std::vector<Register> saved = SavedRegisters();
+  for (auto which = saved.rbegin(); which != saved.rend(); which++) EmitPopReg(*which);
+  if (mFunction.frameSize > 0) EmitAddRMImm(kEsp, mFunction.frameSize);
+  EmitPopReg(kEbp);
+  EmitRet();
+}
+
+void IA32CodeGenerator::EmitEntry(const RelocatableCode& body) {
+  const std::int32_t size = mFunction.frameSize;
   EmitPushReg(kEbp);
   EmitMovRegRM(kEbp, kEsp);
   const bool hasTest = !mFunction.isMain && !mFunction.isGenerated;
@@ -86,8 +96,8 @@ void IA32CodeGenerator::EmitFrame(const RelocatableCode& body) {
   const std::uint32_t detour = hasTest ? EmitStackTest(neededStack) : 0;
   const std::uint32_t start = Size();
   ClearFrame(size);
+  const std::vector<Register> saved = SavedRegisters();
   for (const Register which : saved) EmitPushReg(which);
-  CopyParameters();
 
   const std::uint32_t bodyStart = Size();
   mCode.Append(body);
@@ -95,11 +105,6 @@ void IA32CodeGenerator::EmitFrame(const RelocatableCode& body) {
   for (const std::uint32_t field : mFunction.stackPositions) {
     mCode.Write32At(bodyStart + field, static_cast<std::uint32_t>(stackPosition));
   }
-
-  for (auto which = saved.rbegin(); which != saved.rend(); which++) EmitPopReg(*which);
-  if (size > 0) EmitAddRMImm(kEsp, size);
-  EmitPopReg(kEbp);
-  EmitRet();
   if (hasTest) EmitStackDetour(detour, start, neededStack);
 }
 
@@ -117,20 +122,18 @@ void IA32CodeGenerator::ClearFrame(std::int32_t size) {
   PatchJump(EmitJcc(Condition::kNotEqual), loop);
 }
 
-void IA32CodeGenerator::CopyParameters() {
-  std::int32_t argument = 8;
-  for (auto place = mFunction.parameters.rbegin(); place != mFunction.parameters.rend(); place++) {
-    const IROperand& parameter = **place;
-    const Place home = Home(*parameter.GetSymbol());
-    EmitMovRegRM(kEax, Place::At(kEbp, argument));
-    EmitMovRMReg(home, kEax);
-    const std::int32_t size = SizeOfType(parameter.GetType());
-    if (size == 8) {
-      EmitMovRegRM(kEax, Place::At(kEbp, argument + 4));
-      EmitMovRMReg(home.Plus(4), kEax);
-    }
-    argument += size;
+// The parameters stay where the caller has put them. They are named together, the last one first.
+void IA32CodeGenerator::PlaceParameters() {
+  std::int32_t end = mNext;
+  while (end < mProgram->Count() && (*mProgram)[end].opcode == IROpcode::GetP) end++;
+  std::int32_t place = 8;
+  for (std::int32_t i = end - 1; i >= mCurrent; i--) {
+    const IROperand& parameter = (*mProgram)[i].c;
+    if (!Check(!parameter.IsConstant(), "CGIA32")) continue;
+    (*mUses)[*parameter.GetSymbol()].place = place;
+    place += SizeOfType(parameter.GetType());
   }
+  mNext = end;
 }
 
 // What spans pages could reach beyond the reserve before the next function notices.
@@ -259,8 +262,7 @@ void IA32CodeGenerator::Translate(const IRInstruction& instruction) {
     case IROpcode::PutP:
       return mFunction.arguments.push_back(&a);
     case IROpcode::GetP:
-      if (Check(!c.IsConstant(), "CGIA32")) mFunction.parameters.push_back(&c);
-      return;
+      return PlaceParameters();
     case IROpcode::Intrn:
     case IROpcode::Call:
     case IROpcode::CallInd:
@@ -271,7 +273,10 @@ void IA32CodeGenerator::Translate(const IRInstruction& instruction) {
       return Store(address, c);
     }
     case IROpcode::Symbl:
-      mFunction.scope = mScopes->Get(a.GetValue().GetInteger()).Get();
+      // A marker can name it only when it lies near the base.
+      if (const auto& slot = mScopes->Get(a.GetValue().GetInteger())->exceptionSlot) {
+        PlaceInFrame(*slot);
+      }
       return;
     case IROpcode::SetMe:
       ForgetShared();
@@ -317,6 +322,11 @@ void IA32CodeGenerator::FindLoops() {
 }
 
 void IA32CodeGenerator::TranslateJump(const IROperand& label) {
+  for (std::int32_t i = mNext; i < mProgram->Count(); i++) {  // it may lead to the next line
+    const IRInstruction& next = (*mProgram)[i];
+    if (next.opcode != IROpcode::Label || next.a.GetType().Is(TypeKind::kString)) break;
+    if (next.a == label) return;
+  }
   const auto found = mFunction.loops.find(label.GetValue().GetInteger());
   if (found == mFunction.loops.end()) return EmitJumpTo(label);
   const Loop& loop = found->second;

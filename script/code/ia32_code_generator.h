@@ -7,10 +7,10 @@
 // variables stay out of memory, as long as there are registers.
 //
 // A function's frame, seen from ebp:
-//   +8   the arguments, the first one first
+//   +8   the arguments, the first one first: these are the parameters
 //   +4   the return address
 //    0   the caller's ebp
-//   -4   the exception slot, then the other variables of its scope, all 0 at entry
+//   -4   the exception slot, then the other variables that are in memory, all 0 at entry
 //        below them the saved ebx, esi and edi, as far as the function uses them
 // The caller removes the arguments. Results travel in eax, those of type Single and Double in
 // ST(0).
@@ -75,14 +75,24 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::uint32_t body;
   };
 
+  // A Catch that normal flow passes, with what leads to it. Its code stands behind the function.
+  struct Handler {
+    std::vector<Detour> detours;
+    std::vector<std::uint32_t> boundsJumps;
+    std::vector<std::uint32_t> nilJumps;
+    std::vector<std::uint32_t> markers;
+    std::vector<std::uint32_t> discardJumps;
+    const IROperand* slot;
+    std::uint32_t resumption;
+  };
+
   // What is known of the function that is being written.
   struct Function {
     bool isMain = false;
     bool isGenerated = false;  // by the compiler, not written in the script
-    const Scope* scope = nullptr;
-    std::vector<const IROperand*> parameters;  // the last one first
-    std::vector<const IROperand*> arguments;   // of the coming call
-    std::int32_t mostArguments = 0;            // of any call, in bytes
+    std::int32_t frameSize = 0;
+    std::vector<const IROperand*> arguments;  // of the coming call
+    std::int32_t mostArguments = 0;           // of any call, in bytes
     const IROperand* result = nullptr;
     const IROperand* self = nullptr;  // the object whose fields are named
     std::int32_t selfOffset = 0;      // where they start in it
@@ -91,10 +101,11 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::vector<Jump> jumps;
     std::unordered_map<std::int32_t, Loop> loops;  // by their labels
     std::vector<Detour> detours;
-    std::vector<std::uint32_t> boundsJumps;     // taken when an index lies outside its array
-    std::vector<std::uint32_t> nilJumps;        // taken when an object is nil
-    std::vector<std::uint32_t> markers;         // that no clause has yet
-    std::vector<std::uint32_t> discardJumps;    // from clauses to the default handler
+    std::vector<std::uint32_t> boundsJumps;   // taken when an index lies outside its array
+    std::vector<std::uint32_t> nilJumps;      // taken when an object is nil
+    std::vector<std::uint32_t> markers;       // that no clause has yet
+    std::vector<std::uint32_t> discardJumps;  // from clauses to the default handler
+    std::vector<Handler> handlers;
     std::vector<std::uint32_t> stackPositions;  // fields that get the place of esp in the frame
 
     std::array<RegisterContents, kRegisterCount> registers;
@@ -108,9 +119,11 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void BeginFunction(const ScriptString& name);
   void EndFunction();
   void PatchJumps();
-  void EmitFrame(const RelocatableCode& body);
+  std::vector<Register> SavedRegisters() const;
+  void EmitEntry(const RelocatableCode& body);
+  void EmitExit();
   void ClearFrame(std::int32_t size);
-  void CopyParameters();
+  void PlaceParameters();
   // The test of the stack at entry, and what follows where there isn't enough.
   std::uint32_t EmitStackTest(std::int32_t neededStack);
   void EmitStackDetour(std::uint32_t jump, std::uint32_t body, std::int32_t neededStack);
@@ -135,6 +148,8 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   // Where an instruction can read the operand: its register, or else its place in memory.
   Place Read(const IROperand& operand);
   Place Home(const Symbol& variable);
+  // Of a function's variable. It gets one when it first needs it.
+  std::int32_t PlaceInFrame(const Symbol& variable);
   void Move(Register target, const Place& source);
   // The register's value is the variable's from now on.
   void Store(Register source, const IROperand& variable);
@@ -174,6 +189,8 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void TranslateCall(const IRInstruction& instruction);
   void EmitCallSiteMarker();
   void TranslateCatch(const IROperand& slot, const IROperand& end);
+  void EmitHandler(Handler& handler);
+  void EmitLandingPad(const IROperand& slot);
 
   // ia32_in_place.cpp: what a routine does in a few instructions, without calling it.
   bool TranslateInPlace(const IRInstruction& instruction);

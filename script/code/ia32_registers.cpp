@@ -166,12 +166,21 @@ Place IA32CodeGenerator::Home(const Symbol& symbol) {
     case ScopeKind::kGlobal:
       return Place::Absolute(RelocationKind::kData, symbol.GetLinkName());
     case ScopeKind::kFunction:
-      return Place::At(kEbp, FrameOffset(symbol));
+      return Place::At(kEbp, PlaceInFrame(symbol));
     case ScopeKind::kClass:
       if (!Check(mFunction.self, "CGIA32")) break;
       return Place::At(Load(*mFunction.self), mFunction.selfOffset + symbol.GetOffset());
   }
   return Place::At(kEbp, 0);
+}
+
+std::int32_t IA32CodeGenerator::PlaceInFrame(const Symbol& symbol) {
+  std::int32_t& place = (*mUses)[symbol].place;
+  if (place == 0) {
+    mFunction.frameSize += SizeOfType(symbol.GetType());
+    place = -mFunction.frameSize;
+  }
+  return place;
 }
 
 void IA32CodeGenerator::Move(Register target, const Place& source) {

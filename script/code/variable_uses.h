@@ -16,6 +16,7 @@ struct VariableUse {
   bool isShared = false;
   std::int32_t readsLeft = 0;  // the generator counts them down
   bool isStored = false;       // a transient one: its home has the value, too
+  std::int32_t place = 0;      // in the function's frame, from its base; 0 as long as it has none
 
   bool isWritten = false;
   std::int32_t function = -1;  // that named it first, and the piece of code without a label

@@ -37,8 +37,7 @@ class Symbol : public Counted {
   const ScriptString& GetLinkName() const { return mLinkName; }
   const TypeDescriptor& GetType() const { return mType; }
   void SetType(const TypeDescriptor& type) { mType = type; }
-  // In the scope's data. In a frame the value ends there, counted down from the base; see
-  // FrameOffset.
+  // In the scope's data.
   std::int32_t GetOffset() const { return mOffset; }
   ScopeKind GetStorageClass() const { return mStorageClass; }
   bool IsBorrowed() const { return mOwnership == Ownership::kBorrowed; }
@@ -53,11 +52,6 @@ class Symbol : public Counted {
   ScopeKind mStorageClass;
   Ownership mOwnership;
 };
-
-// Where a variable of a function lies, from the frame's base.
-inline std::int32_t FrameOffset(const Symbol& symbol) {
-  return -(symbol.GetOffset() + SizeOfType(symbol.GetType()));
-}
 
 class Scope : public Counted {
  public:
@@ -82,7 +76,7 @@ class Scope : public Counted {
   bool Contains(const SmartRef<Symbol>& symbol) const;
 
   // Of a function's scope only, and borrowed, since the clean-up deals with them by itself: where a
-  // raised exception is put, the first word of the frame; and the function's result.
+  // raised exception is put; and the function's result.
   SmartRef<Symbol> exceptionSlot;
   SmartRef<Symbol> resultSlot;
 
