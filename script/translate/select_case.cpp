@@ -11,9 +11,12 @@
 SemRef TranslateSelectCase(const SemRef& selector) {
   const auto code = MakeRef<SemCode>();
   const TypeDescriptor type = selector->GetType().ValueType();
-  if (type.Is(TypeKind::kNone)) ReportCompileError(kErrorTypeMismatch);
   const SemRef kept = NewTemporary(type, "Select Case temp");
-  AssignValue(kept, selector, *code);
+  if (type.Is(TypeKind::kNone)) {
+    ReportCompileError(kErrorTypeMismatch);
+  } else {
+    AssignValue(kept, selector, *code);
+  }
   CurrentContext->selectStack.Append(kept);
   return code;
 }
