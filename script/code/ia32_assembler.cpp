@@ -1,32 +1,66 @@
 #include "code/ia32_assembler.h"
 
+namespace {
+
+bool IsByte(std::int32_t value) {
+  return value == static_cast<std::int8_t>(value);
+}
+
+}  // namespace
+
 // After the opcode comes the byte mod-reg-rm. When rm is 4 in it, a second byte names base and
 // index; the displacement is the last.
 void Assembler::Emit(std::initializer_list<std::uint8_t> opcode, std::uint8_t reg,
                      const Place& place) {
   for (const std::uint8_t byte : opcode) mCode.Emit8(byte);
   const bool hasIndex = place.index != kEsp;
+  const bool isNear = place.mod == 2 && IsByte(place.displacement);
+  const std::uint8_t mod = isNear ? 1 : place.mod;
   const std::uint8_t rm = hasIndex ? std::uint8_t{kEsp} : place.rm;
-  mCode.Emit8(static_cast<std::uint8_t>(place.mod << 6 | (reg & 7) << 3 | rm));
+  mCode.Emit8(static_cast<std::uint8_t>(mod << 6 | (reg & 7) << 3 | rm));
   if (place.IsRegister()) return;
 
   if (rm == kEsp)
     mCode.Emit8(static_cast<std::uint8_t>(place.scale << 6 | place.index << 3 | place.rm));
   if (place.relocation.kind != RelocationKind::kNone) mCode.AddRelocation(place.relocation);
-  if (place.mod == 2 || place.rm == kEbp) {
+  if (isNear) {
+    mCode.Emit8(static_cast<std::uint8_t>(place.displacement));
+  } else if (place.mod == 2 || place.rm == kEbp) {
     mCode.Emit32(static_cast<std::uint32_t>(place.displacement));
   }
 }
 
-void Assembler::EmitWithValue(std::initializer_list<std::uint8_t> opcode, std::uint8_t reg,
-                              const Place& place, std::int32_t value) {
-  Emit(opcode, reg, place);
+// The opcodes 81 and 69 have a short form. Esp is always changed by the long one, which tells the
+// size of a call's arguments; see script_base/call_site.h.
+void Assembler::EmitWithValue(std::uint8_t opcode, std::uint8_t reg, const Place& place,
+                              std::int32_t value) {
+  const bool isEsp = place.IsRegister() && place.rm == kEsp;
+  if (opcode != 0xC7 && IsByte(value) && !isEsp) {
+    Emit({static_cast<std::uint8_t>(opcode | 2)}, reg, place);
+    return mCode.Emit8(static_cast<std::uint8_t>(value));
+  }
+  Emit({opcode}, reg, place);
   mCode.Emit32(static_cast<std::uint32_t>(value));
 }
 
 void Assembler::EmitOpcodeReg(std::uint8_t opcode, Register which, std::int32_t value) {
   mCode.Emit8(opcode | which);
   mCode.Emit32(static_cast<std::uint32_t>(value));
+}
+
+void Assembler::EmitCmpRMImm(const Place& a, std::int32_t value) {
+  if (value == 0 && a.IsRegister()) return Emit({0x85}, a.rm, a);  // test a, a
+  EmitWithValue(0x81, 7, a, value);
+}
+
+void Assembler::EmitSarRMImm8(const Place& a, std::uint8_t count) {
+  Emit({0xC1}, 7, a);
+  mCode.Emit8(count);
+}
+
+void Assembler::EmitMovRM8Imm8(const Place& a, std::uint8_t value) {
+  Emit({0xC6}, 0, a);
+  mCode.Emit8(value);
 }
 
 void Assembler::EmitCmpRM8Imm8(const Place& a, std::uint8_t value) {
@@ -46,6 +80,10 @@ void Assembler::EmitMovRegAddress(Register a, Relocation address) {
 }
 
 void Assembler::EmitPushImm(std::int32_t value) {
+  if (IsByte(value)) {
+    mCode.Emit8(0x6A);
+    return mCode.Emit8(static_cast<std::uint8_t>(value));
+  }
   mCode.Emit8(0x68);
   mCode.Emit32(static_cast<std::uint32_t>(value));
 }

@@ -1,5 +1,5 @@
-// Writes IA-32 instructions, one function for each form that the back end uses. Immediates,
-// displacements and distances always have 32 bits, so that they can be filled in later.
+// Writes IA-32 instructions, one function for each form that the back end uses. What can be filled
+// in later has 32 bits: the distances of jumps, the addresses, and displacements by kOpen.
 #pragma once
 
 #include <cstdint>
@@ -24,6 +24,9 @@ enum Register : std::uint8_t {
 inline bool IsDoubleRegister(Register which) {
   return which >= kXmm0;
 }
+
+// A displacement that isn't known yet.
+inline constexpr std::int32_t kOpen = 0x7FFFFFFF;
 
 // What an instruction works on besides its register: another register, or a place in memory.
 struct Place {
@@ -110,18 +113,21 @@ class Assembler {
   void EmitImulRegRM(Register a, const Place& b) { Emit({0x0F, 0xAF}, a, b); }
   void EmitMovzxRegRM8(Register a, const Place& b) { Emit({0x0F, 0xB6}, a, b); }
 
-  void EmitAddRMImm(const Place& a, std::int32_t value) { EmitWithValue({0x81}, 0, a, value); }
-  void EmitAndRMImm(const Place& a, std::int32_t value) { EmitWithValue({0x81}, 4, a, value); }
-  void EmitSubRMImm(const Place& a, std::int32_t value) { EmitWithValue({0x81}, 5, a, value); }
-  void EmitCmpRMImm(const Place& a, std::int32_t value) { EmitWithValue({0x81}, 7, a, value); }
-  void EmitMovRMImm(const Place& a, std::int32_t value) { EmitWithValue({0xC7}, 0, a, value); }
+  void EmitAddRMImm(const Place& a, std::int32_t value) { EmitWithValue(0x81, 0, a, value); }
+  void EmitAndRMImm(const Place& a, std::int32_t value) { EmitWithValue(0x81, 4, a, value); }
+  void EmitSubRMImm(const Place& a, std::int32_t value) { EmitWithValue(0x81, 5, a, value); }
+  void EmitCmpRMImm(const Place& a, std::int32_t value);
+  void EmitMovRMImm(const Place& a, std::int32_t value) { EmitWithValue(0xC7, 0, a, value); }
   void EmitImulRegRMImm(Register a, const Place& b, std::int32_t value) {
-    EmitWithValue({0x69}, a, b, value);
+    EmitWithValue(0x69, a, b, value);
   }
+  void EmitSarRMImm8(const Place& a, std::uint8_t count);
+  void EmitMovRM8Imm8(const Place& a, std::uint8_t value);
   void EmitCmpRM8Imm8(const Place& a, std::uint8_t value);
   void EmitCmpRM16Imm16(const Place& a, std::uint16_t value);
 
   void EmitNegRM(const Place& a) { Emit({0xF7}, 3, a); }
+  void EmitImulRM(const Place& a) { Emit({0xF7}, 5, a); }  // edx:eax becomes eax times a
   void EmitIdivRM(const Place& a) { Emit({0xF7}, 7, a); }  // edx:eax by a, the rest into edx
   void EmitCdq() { mCode.Emit8(0x99); }                    // the sign of eax fills edx
   void EmitCallRM(const Place& a) { Emit({0xFF}, 2, a); }
@@ -188,7 +194,6 @@ class Assembler {
  private:
   // `reg` is a register, or the digit that completes the opcode.
   void Emit(std::initializer_list<std::uint8_t> opcode, std::uint8_t reg, const Place& place);
-  void EmitWithValue(std::initializer_list<std::uint8_t> opcode, std::uint8_t reg,
-                     const Place& place, std::int32_t value);
+  void EmitWithValue(std::uint8_t opcode, std::uint8_t reg, const Place& place, std::int32_t value);
   void EmitOpcodeReg(std::uint8_t opcode, Register which, std::int32_t value);
 };

@@ -121,6 +121,6 @@ void IA32CodeGenerator::EmitLandingPad(const IROperand& slot) {
   }
   mFunction.markers.clear();
   EmitEmms();
-  EmitLeaRegRM(kEsp, Place::At(kEbp, 0));
+  EmitLeaRegRM(kEsp, Place::At(kEbp, kOpen));
   mFunction.stackPositions.push_back(Size() - 4);
 }
