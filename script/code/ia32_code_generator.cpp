@@ -19,13 +19,12 @@ std::unique_ptr<CodeUnit> IA32CodeGenerator::Generate(const IRCode& program,
   mScopes = &scopes;
   mUses = std::make_unique<VariableUses>(program);
   for (const auto& [symbol, use] : *mUses) {
-    if (symbol->GetStorageClass() == ScopeKind::kGlobal) {
+    if (symbol->GetStorageClass() == ScopeKind::kGlobal && use.isShared) {
       mUnit->dataSizes.Add(symbol->GetLinkName(), SizeOfType(symbol->GetType()));
     }
   }
 
-  FindLoops();
-  BeginFunction(kMainFunctionName);
+  BeginFunction(kMainFunctionName, 0);
   mFunction.isMain = true;
   for (mNext = 0; mNext < program.Count();) {
     mCurrent = mNext;
@@ -43,9 +42,11 @@ std::unique_ptr<CodeUnit> IA32CodeGenerator::Generate(const IRCode& program,
   return std::move(mUnit);
 }
 
-void IA32CodeGenerator::BeginFunction(const ScriptString& name) {
+void IA32CodeGenerator::BeginFunction(const ScriptString& name, std::int32_t number) {
   mCode = RelocatableCode(ByteOrder::kLittleEndian, name);
   mFunction = {};
+  mFunction.number = number;
+  KeepMostUsed();
 }
 
 // The entry goes in front of the body once it is known which registers the body uses. What rarely
@@ -130,7 +131,9 @@ void IA32CodeGenerator::PlaceParameters() {
   for (std::int32_t i = end - 1; i >= mCurrent; i--) {
     const IROperand& parameter = (*mProgram)[i].c;
     if (!Check(!parameter.IsConstant(), "CGIA32")) continue;
-    (*mUses)[*parameter.GetSymbol()].place = place;
+    VariableUse& use = (*mUses)[*parameter.GetSymbol()];
+    use.place = place;
+    if (use.keeper != kNoRegister) Move(use.keeper, Place::At(kEbp, place));
     place += SizeOfType(parameter.GetType());
   }
   mNext = end;
@@ -298,41 +301,13 @@ void IA32CodeGenerator::Translate(const IRInstruction& instruction) {
 void IA32CodeGenerator::TranslateLabel(const IRInstruction& instruction) {
   const IROperand& label = instruction.a;
   if (label.GetType().Is(TypeKind::kString)) {
-    BeginFunction(label.GetValue().GetText());
+    BeginFunction(label.GetValue().GetText(), mFunction.number + 1);
     mFunction.isGenerated = WordOf(instruction.b) != 0;
   } else {
     // Control may come from anywhere.
     ForgetAll();
     mFunction.labels.emplace(label.GetValue().GetInteger(), Size());
   }
-}
-
-// A jump backward leads to the label of a loop.
-void IA32CodeGenerator::FindLoops() {
-  mLoopLabels.clear();
-  std::unordered_set<std::int32_t> passed;
-  for (const IRInstruction& instruction : *mProgram) {
-    if (instruction.opcode == IROpcode::Label && !instruction.a.GetType().Is(TypeKind::kString)) {
-      passed.insert(instruction.a.GetValue().GetInteger());
-    } else if (instruction.opcode == IROpcode::Jump) {
-      const std::int32_t label = instruction.c.GetValue().GetInteger();
-      if (passed.count(label)) mLoopLabels.insert(label);
-    }
-  }
-}
-
-void IA32CodeGenerator::TranslateJump(const IROperand& label) {
-  for (std::int32_t i = mNext; i < mProgram->Count(); i++) {  // it may lead to the next line
-    const IRInstruction& next = (*mProgram)[i];
-    if (next.opcode != IROpcode::Label || next.a.GetType().Is(TypeKind::kString)) break;
-    if (next.a == label) return;
-  }
-  const auto found = mFunction.loops.find(label.GetValue().GetInteger());
-  if (found == mFunction.loops.end()) return EmitJumpTo(label);
-  const Loop& loop = found->second;
-  const Condition condition = CompareIntegers(*loop.comparison);
-  PatchJump(EmitJcc(loop.endsWhenTrue ? Opposite(condition) : condition), loop.body);
-  EmitJumpTo(*loop.end);
 }
 
 void IA32CodeGenerator::EmitJumpTo(const IROperand& label) {

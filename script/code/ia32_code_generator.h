@@ -1,10 +1,11 @@
 // The back end for IA-32. It goes through the intermediate code once and writes the machine code
 // of each instruction.
 //
-// Every variable has a home in memory: global ones in the program's data, those of functions in
-// the frame, fields in the object that SetMe named. A result goes to its home at once, and the
-// register that it came from stands for it until something may have changed it. Only transient
-// variables stay out of memory, as long as there are registers.
+// Every variable has a home: global ones in the program's data, those of functions, and what only
+// the main program names, in the frame, fields in the object that SetMe named. A result goes to its
+// home at once, and the register that it came from stands for it until something may have changed
+// it. Only transient variables stay out of memory, as long as there are registers, and those that a
+// function uses most: each of them has a register for its home.
 //
 // A function's frame, seen from ebp:
 //   +8   the arguments, the first one first: these are the parameters
@@ -20,8 +21,8 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 #include "code/code_generator.h"
@@ -51,6 +52,12 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::int32_t lastUse = 0;
   };
 
+  // A variable whose value, which is also in memory, a register has at some place in the code.
+  struct HeldDouble {
+    Register holder;
+    const Symbol* variable;
+  };
+
   // Calls a routine for what rarely happens. It stands apart, so that the usual way doesn't jump,
   // and leaves all general registers as they are.
   struct Detour {
@@ -58,7 +65,8 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     ScriptString routine;
     Register argument = kNoRegister;
     std::uint32_t resumption = 0;
-    Register divisor = kNoRegister;  // of a division
+    Register divisor = kNoRegister;        // of a division
+    std::vector<HeldDouble> doubles = {};  // that the call takes away
   };
 
   struct Jump {
@@ -73,6 +81,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     const IROperand* end;
     bool endsWhenTrue;
     std::uint32_t body;
+    std::vector<HeldDouble> doubles;  // where the body begins
   };
 
   // A Catch that normal flow passes, with what leads to it. Its code stands behind the function.
@@ -88,6 +97,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
 
   // What is known of the function that is being written.
   struct Function {
+    std::int32_t number = 0;  // in the order of the program
     bool isMain = false;
     bool isGenerated = false;  // by the compiler, not written in the script
     std::int32_t frameSize = 0;
@@ -109,14 +119,16 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::vector<std::uint32_t> stackPositions;  // fields that get the place of esp in the frame
 
     std::array<RegisterContents, kRegisterCount> registers;
+    std::optional<Place> element;             // where the next access goes
     std::vector<const Symbol*> thereObjects;  // variables that aren't nil, as a test has shown
+    Registers kept = 0;                       // the homes of variables
     Registers used = 0;                       // written anywhere in it
     Registers busy = 0;                       // in the current instruction
     std::int32_t uses = 0;
   };
 
   // ia32_code_generator.cpp: functions, labels and the choice by opcode.
-  void BeginFunction(const ScriptString& name);
+  void BeginFunction(const ScriptString& name, std::int32_t number);
   void EndFunction();
   void PatchJumps();
   std::vector<Register> SavedRegisters() const;
@@ -130,8 +142,6 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void EmitResult();
   void Translate(const IRInstruction& instruction);
   void TranslateLabel(const IRInstruction& instruction);
-  void FindLoops();
-  void TranslateJump(const IROperand& label);
   void EmitJumpTo(const IROperand& label);
   void EmitJumpTo(const IROperand& label, Condition condition);
 
@@ -159,7 +169,11 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void Forget(const Symbol& variable);
   // Makes the register free. What only it knows goes to memory.
   void Vacate(Register which);
+  // Makes the register that is the variable's home ready for a new value.
+  void Renew(const Symbol& variable);
   void VacateDoubles();
+  // Gives the register the value of a variable, which is also in memory.
+  void Hold(Register holder, const Symbol& variable);
   void VacateForCall();
   void ForgetShared();
   void ForgetAll();
@@ -172,8 +186,8 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void TranslateIntegerArithmetic(const IRInstruction& instruction);
   void TranslateDoubleArithmetic(const IRInstruction& instruction);
   void TranslateDivision(const IRInstruction& instruction);
+  void DivideByConstant(const IRInstruction& instruction, std::int32_t divisor);
   void TranslateNegation(const IRInstruction& instruction);
-  void NoteLoop(const IRInstruction& comparison, const IROperand& end, bool endsWhenTrue);
   Condition CompareIntegers(const IRInstruction& instruction);
   void TranslateIntegerComparison(const IRInstruction& instruction);
   void TranslateDoubleComparison(const IRInstruction& instruction);
@@ -183,6 +197,14 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
                              bool isTaken);
   bool JoinWithBranch(const IRInstruction& comparison);
   void TranslateConversion(const IRInstruction& instruction);
+
+  // ia32_loops.cpp: what makes loops fast.
+  void KeepMostUsed();
+  Register FindChanged(const IROperand& changed, const IROperand& result);
+  bool IsOnlyForNext(const IROperand& result);
+  void TranslateJump(const IROperand& label);
+  void NoteLoop(const IRInstruction& comparison, const IROperand& end, bool endsWhenTrue);
+  std::vector<HeldDouble> FindDoubles(const IROperand& label);
 
   // ia32_calls.cpp: calls and exceptions.
   void PushArgument(const IROperand& argument);
@@ -198,7 +220,9 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void TranslateElementSearch(const IROperand& result);
   void TranslateLock(const IROperand& counted, RuntimeRoutine routine);
   void TranslateUnlock(const IROperand& counted, RuntimeRoutine routine);
+  bool JoinWithAccess(const IROperand& address, const Place& place);
   void TranslateNilTest(const IROperand& object);
+  void TestForNil(const IROperand& operand, const Place& place, std::vector<std::uint32_t>& jumps);
   bool HasDetours() const {
     return !mFunction.detours.empty() || !mFunction.boundsJumps.empty() ||
            !mFunction.nilJumps.empty();
@@ -210,7 +234,6 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   const IRCode* mProgram = nullptr;
   std::int32_t mCurrent = 0;  // the instruction that is being translated
   std::int32_t mNext = 0;     // the one after it
-  std::unordered_set<std::int32_t> mLoopLabels;
   const SimpleVector<SmartRef<Scope>>* mScopes = nullptr;
   std::unique_ptr<VariableUses> mUses;
   std::unique_ptr<CodeUnit> mUnit;

@@ -61,11 +61,27 @@ bool IA32CodeGenerator::TranslateInPlace(const IRInstruction& instruction) {
 // Loops, and a GoTo, ask here whether the program shall pause. That is so when the stack's limit
 // has been raised above esp.
 void IA32CodeGenerator::TranslateSafePoint() {
-  VacateDoubles();
+  std::vector<HeldDouble> doubles;
+  for (int i = kXmm0; i <= kXmm7; i++) {
+    const std::vector<const Symbol*>& held = mFunction.registers[i].variables;
+    const bool isInMemory = std::all_of(held.begin(), held.end(), [&](const Symbol* variable) {
+      return !(*mUses)[*variable].isTransient && !(*mUses)[*variable].isShared;
+    });
+    const auto holder = static_cast<Register>(i);
+    if (!isInMemory) {
+      Vacate(holder);
+    } else if (!held.empty()) {
+      doubles.push_back({holder, held.front()});
+    }
+  }
   EmitCmpRegRM(kEsp, Place::Absolute(RelocationKind::kData, kStackLimitName, Callee::kLibrary));
   const std::uint32_t jump = EmitJcc(Condition::kBelow);
-  mFunction.detours.push_back(
-      {{jump}, NameOf(RuntimeRoutine::KeskYieldToKS), kNoRegister, Size(), kNoRegister});
+  mFunction.detours.push_back({{jump},
+                               NameOf(RuntimeRoutine::KeskYieldToKS),
+                               kNoRegister,
+                               Size(),
+                               kNoRegister,
+                               std::move(doubles)});
 }
 
 // The arguments are an array and an index for each dimension. The first index varies fastest, so
@@ -75,30 +91,49 @@ void IA32CodeGenerator::TranslateElementSearch(const IROperand& result) {
   const TypeKind kind = arguments[0]->GetType().elementKind;
   const std::uint8_t scale = kind == TypeKind::kDouble ? 3 : kind == TypeKind::kBoolean ? 0 : 2;
   const Register array = Load(*arguments[0]);
-  EmitCmpRMImm(array, 0);
-  mFunction.boundsJumps.push_back(EmitJcc(Condition::kEqual));
-
+  TestForNil(*arguments[0], array, mFunction.boundsJumps);
   Register place = kNoRegister;
-  const Register length = Allocate(kGeneral);
   for (std::size_t i = arguments.size() - 1; i > 0; i--) {
-    const auto upperBound = static_cast<std::int32_t>(sizeof(RuntimeArray) + 4 * (i - 1));
-    EmitMovRegRM(length, Place::At(array, upperBound));
-    EmitAddRMImm(length, 1);
-    const Registers busy = mFunction.busy;
-    const Register index = place == kNoRegister ? LoadCopy(*arguments[i]) : Load(*arguments[i]);
-    EmitCmpRegRM(index, length);
-    mFunction.boundsJumps.push_back(EmitJcc(Condition::kNotBelow));  // below 0, too
-    if (place == kNoRegister) {
-      place = index;
-    } else {
-      EmitImulRegRM(place, length);
-      EmitAddRegRM(place, index);
-      mFunction.busy = busy;
+    const auto upperBound =
+        Place::At(array, static_cast<std::int32_t>(sizeof(RuntimeArray) + 4 * (i - 1)));
+    Register rows = kNoRegister;
+    if (place != kNoRegister) {
+      mFunction.busy = Only(array) | Only(place);
+      rows = Allocate(kGeneral);
+      EmitMovRegRM(rows, upperBound);
+      EmitAddRMImm(rows, 1);
+      EmitImulRegRM(rows, place);
+      mFunction.busy = Only(array) | Only(rows);
     }
+    const Register index = Load(*arguments[i]);
+    EmitCmpRegRM(index, upperBound);
+    mFunction.boundsJumps.push_back(EmitJcc(Condition::kGreater));
+    EmitCmpRMImm(index, 0);
+    mFunction.boundsJumps.push_back(EmitJcc(Condition::kLess));
+    if (rows != kNoRegister) EmitAddRegRM(rows, index);
+    place = rows != kNoRegister ? rows : index;
   }
-  EmitMovRegRM(length, Place::At(array, offsetof(RuntimeArray, elements)));
-  EmitLeaRegRM(place, Place::Indexed(length, place, scale));
-  Store(place, result);
+  mFunction.busy = Only(array) | Only(place);
+  const Register elements = Allocate(kGeneral);
+  EmitMovRegRM(elements, Place::At(array, offsetof(RuntimeArray, elements)));
+  mFunction.busy = Only(elements) | Only(place);
+  const Place element = Place::Indexed(elements, place, scale);
+  if (JoinWithAccess(result, element)) return;
+  const Register address = Allocate(kGeneral);
+  EmitLeaRegRM(address, element);
+  Store(address, result);
+}
+
+// The next instruction reads or writes at the place itself, if nothing else needs the address.
+bool IA32CodeGenerator::JoinWithAccess(const IROperand& address, const Place& place) {
+  if (!IsOnlyForNext(address)) return false;
+  const IRInstruction& access = (*mProgram)[mNext];
+  const bool isAccess = access.opcode >= IROpcode::PeekI && access.opcode <= IROpcode::PokeO;
+  if (!isAccess || !access.b.IsEmpty()) return false;
+  mNext++;
+  mFunction.element = place;
+  Translate(access);
+  return true;
 }
 
 // A reference to an interface area, whose first word isn't 0, is the routine's matter.
@@ -141,14 +176,19 @@ void IA32CodeGenerator::TranslateUnlock(const IROperand& counted, RuntimeRoutine
   ForgetShared();  // a destructor may have run
 }
 
-// Once for a variable, until it may have changed.
 void IA32CodeGenerator::TranslateNilTest(const IROperand& object) {
-  const Symbol* const variable = object.GetSymbol().Get();
+  TestForNil(object, Read(object), mFunction.nilJumps);
+}
+
+// Once for a variable, until it may have changed.
+void IA32CodeGenerator::TestForNil(const IROperand& operand, const Place& place,
+                                   std::vector<std::uint32_t>& jumps) {
+  const Symbol* const variable = operand.GetSymbol().Get();
   std::vector<const Symbol*>& there = mFunction.thereObjects;
-  if (std::find(there.begin(), there.end(), variable) != there.end()) return CountRead(object);
-  EmitCmpRMImm(Read(object), 0);
-  mFunction.nilJumps.push_back(EmitJcc(Condition::kEqual));
-  there.push_back(variable);
+  if (variable && std::find(there.begin(), there.end(), variable) != there.end()) return;
+  EmitCmpRMImm(place, 0);
+  jumps.push_back(EmitJcc(Condition::kEqual));
+  if (variable) there.push_back(variable);
 }
 
 void IA32CodeGenerator::EmitDetours() {
@@ -188,6 +228,7 @@ void IA32CodeGenerator::EmitDetour(const Detour& detour) {
   if (hasArgument) EmitAddRMImm(kEsp, 4);
   EmitCallSiteMarker();
   EmitPopAll();
+  for (const auto& [holder, variable] : detour.doubles) Move(holder, Home(*variable));
 
   if (isDivision) {
     PatchJumpToHere(isMinusOne);

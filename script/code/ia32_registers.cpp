@@ -39,7 +39,7 @@ Register IA32CodeGenerator::Allocate(Registers choice) {
   std::pair<int, std::int32_t> bestCost;
   for (int i = 0; i < kRegisterCount; i++) {
     const auto candidate = static_cast<Register>(i);
-    if (!(Only(candidate) & choice & ~mFunction.busy)) continue;
+    if (!(Only(candidate) & choice & ~mFunction.busy & ~mFunction.kept)) continue;
     const RegisterContents& contents = mFunction.registers[i];
     const bool needsSaving = Only(candidate) & kSaved & ~mFunction.used;
     const bool isOnlyCopy =
@@ -96,10 +96,12 @@ Register IA32CodeGenerator::Load(const IROperand& operand, Registers choice) {
   }
 
   // The read is counted last, since a value that has been read for the last time is forgotten.
+  const Registers busy = mFunction.busy;
   const Register other = Find(operand, ~choice);
   const Place source = other != kNoRegister   ? Place(other)
                        : operand.IsConstant() ? Read(operand)
                                               : Home(*operand.GetSymbol());
+  mFunction.busy = busy;  // a field's value may take the place of the object's address
   const Register target = Allocate(choice);
   if (IsSingle(operand) && !operand.IsConstant()) {
     EmitCvtss2sdRegRM(target, source);
@@ -164,6 +166,8 @@ Place IA32CodeGenerator::Read(const IROperand& operand) {
 Place IA32CodeGenerator::Home(const Symbol& symbol) {
   switch (symbol.GetStorageClass()) {
     case ScopeKind::kGlobal:
+      // What only the main program uses lies in its frame, where processors reach it faster.
+      if (!(*mUses)[symbol].isShared) return Place::At(kEbp, PlaceInFrame(symbol));
       return Place::Absolute(RelocationKind::kData, symbol.GetLinkName());
     case ScopeKind::kFunction:
       return Place::At(kEbp, PlaceInFrame(symbol));
@@ -206,6 +210,10 @@ void IA32CodeGenerator::Store(Register source, const IROperand& variable) {
     EmitMovssRMReg(Home(symbol), rounded);
     return;
   }
+  if (use.keeper != kNoRegister) {
+    Renew(symbol);
+    return Move(use.keeper, source);
+  }
   use.isStored = false;
   if (use.isTransient) {
     if (use.readsLeft == 0) return;
@@ -224,8 +232,13 @@ bool IA32CodeGenerator::StoreConstant(const IROperand& constant, const IROperand
   }
   const Symbol& symbol = *variable.GetSymbol();
   if ((*mUses)[symbol].isTransient) return false;
-  Forget(symbol);
-  EmitMovRMImm(Home(symbol), WordOf(constant));
+  if (const Register keeper = (*mUses)[symbol].keeper; keeper != kNoRegister) {
+    Renew(symbol);
+    EmitMovRegImm(keeper, WordOf(constant));
+  } else {
+    Forget(symbol);
+    EmitMovRMImm(Home(symbol), WordOf(constant));
+  }
   return true;
 }
 
@@ -267,6 +280,23 @@ void IA32CodeGenerator::VacateDoubles() {
   for (int i = kXmm0; i <= kXmm7; i++) Vacate(static_cast<Register>(i));
 }
 
+void IA32CodeGenerator::Renew(const Symbol& variable) {
+  const Register keeper = (*mUses)[variable].keeper;
+  Forget(variable);
+  Vacate(keeper);
+  mFunction.registers[keeper].variables.push_back(&variable);
+}
+
+void IA32CodeGenerator::Hold(Register holder, const Symbol& variable) {
+  std::vector<const Symbol*>& held = mFunction.registers[holder].variables;
+  if (std::find(held.begin(), held.end(), &variable) != held.end()) return;
+  Vacate(holder);
+  const IROperand operand(SmartRef<Symbol>(const_cast<Symbol*>(&variable)), TypeKind::kDouble);
+  const Register other = Find(operand, kDouble);
+  Move(holder, other != kNoRegister ? Place(other) : Home(variable));
+  held.push_back(&variable);
+}
+
 void IA32CodeGenerator::VacateForCall() {
   for (int i = 0; i < kRegisterCount; i++) {
     if (!(Only(static_cast<Register>(i)) & kSaved)) Vacate(static_cast<Register>(i));
@@ -285,5 +315,8 @@ void IA32CodeGenerator::ForgetShared() {
 
 void IA32CodeGenerator::ForgetAll() {
   mFunction.thereObjects.clear();
-  for (RegisterContents& contents : mFunction.registers) contents.variables.clear();
+  for (int i = 0; i < kRegisterCount; i++) {
+    std::erase_if(mFunction.registers[i].variables,
+                  [&](const Symbol* variable) { return (*mUses)[*variable].keeper != i; });
+  }
 }

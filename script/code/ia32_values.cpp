@@ -43,6 +43,7 @@ void IA32CodeGenerator::TranslateRef(const IROperand& variable, const IROperand&
 }
 
 Place IA32CodeGenerator::PlaceInMemory(const IROperand& address, const IROperand& offset) {
+  if (mFunction.element) return *std::exchange(mFunction.element, std::nullopt);
   const Register base = Load(address);
   if (offset.IsEmpty()) return Place::At(base);
   if (offset.IsConstant()) return Place::At(base, WordOf(offset));
@@ -86,6 +87,8 @@ void IA32CodeGenerator::TranslatePoke(const IRInstruction& instruction) {
   } else if (instruction.opcode == IROpcode::PokeD) {
     const Register source = Load(value);
     EmitMovsdRMReg(PlaceInMemory(instruction.c, instruction.b), source);
+  } else if (instruction.opcode == IROpcode::PokeB && value.IsConstant()) {
+    EmitMovRM8Imm8(PlaceInMemory(instruction.c, instruction.b), WordOf(value) != 0);
   } else if (instruction.opcode == IROpcode::PokeB) {
     const Register source = Load(value, kWithLowByte);
     EmitMovRM8Reg(PlaceInMemory(instruction.c, instruction.b), source);
@@ -106,7 +109,8 @@ void IA32CodeGenerator::TranslateIntegerArithmetic(const IRInstruction& instruct
   const IROperand& left = isExchanged ? instruction.b : instruction.a;
   const IROperand& right = isExchanged ? instruction.a : instruction.b;
 
-  const Register result = LoadCopy(left);
+  const Register changed = FindChanged(left, instruction.c);
+  const Register result = changed != kNoRegister ? changed : LoadCopy(left);
   if (right.IsConstant()) {
     const std::int32_t value = WordOf(right);
     if (opcode == IROpcode::AddI) {
@@ -126,7 +130,7 @@ void IA32CodeGenerator::TranslateIntegerArithmetic(const IRInstruction& instruct
       EmitImulRegRM(result, value);
     }
   }
-  Store(result, instruction.c);
+  if (changed == kNoRegister) Store(result, instruction.c);
 }
 
 void IA32CodeGenerator::TranslateDoubleArithmetic(const IRInstruction& instruction) {
@@ -152,6 +156,7 @@ void IA32CodeGenerator::TranslateDoubleArithmetic(const IRInstruction& instructi
 // -1 doesn't fit. Both divisors are sorted out by one comparison; see EmitDetour.
 void IA32CodeGenerator::TranslateDivision(const IRInstruction& instruction) {
   const IROperand& right = instruction.b;
+  if (right.IsConstant() && WordOf(right) > 1) return DivideByConstant(instruction, WordOf(right));
   const Register divisor = Load(right, kGeneral & ~Only(kEax) & ~Only(kEdx));
   LoadCopyInto(kEax, instruction.a);
   Vacate(kEdx);
@@ -169,6 +174,39 @@ void IA32CodeGenerator::TranslateDivision(const IRInstruction& instruction) {
   EmitIdivRM(divisor);
   if (!isHarmless) mFunction.detours.back().resumption = Size();
   Store(instruction.opcode == IROpcode::DivI ? kEax : kEdx, instruction.c);
+}
+
+// Multiplies by the reciprocal, which takes less time:
+//   a \ d = (a * factor >> 32 + shift), and 1 more below 0, with factor = 2^(32 + shift) / d + 1
+// A factor that counts as negative lacks 2^32 then, so `a` is added.
+void IA32CodeGenerator::DivideByConstant(const IRInstruction& instruction, std::int32_t divisor) {
+  std::uint8_t shift = 0;
+  std::uint64_t power = std::uint64_t{1} << 32;
+  const auto factor = [&] { return power / divisor + 1; };
+  for (; factor() * divisor - power > std::uint64_t{2} << shift; shift++) power *= 2;
+
+  const Register dividend = Load(instruction.a, kGeneral & ~Only(kEax) & ~Only(kEdx));
+  for (const Register product : {kEax, kEdx}) {
+    Vacate(product);
+    mFunction.used |= Only(product);
+    mFunction.busy |= Only(product);
+  }
+  EmitMovRegImm(kEax, static_cast<std::int32_t>(factor()));
+  EmitImulRM(dividend);
+  if (factor() >> 31) EmitAddRegRM(kEdx, dividend);
+  if (shift > 0) EmitSarRMImm8(kEdx, shift);
+  EmitMovRegRM(kEax, dividend);
+  EmitSarRMImm8(kEax, 31);
+  if (instruction.opcode == IROpcode::DivI) {
+    EmitSubRegRM(kEdx, kEax);
+    return Store(kEdx, instruction.c);
+  }
+  // a - d * (a \ d), without waiting for the whole quotient
+  EmitAndRMImm(kEax, -divisor);
+  EmitAddRegRM(kEax, dividend);
+  EmitImulRegRMImm(kEdx, kEdx, divisor);
+  EmitSubRegRM(kEax, kEdx);
+  Store(kEax, instruction.c);
 }
 
 void IA32CodeGenerator::TranslateNegation(const IRInstruction& instruction) {
@@ -246,17 +284,6 @@ void IA32CodeGenerator::TranslateIntegerBranch(const IRInstruction& instruction,
   const Condition condition = CompareIntegers(instruction);
   EmitJumpTo(label, isTaken ? condition : Opposite(condition));
   NoteLoop(instruction, label, isTaken);
-}
-
-void IA32CodeGenerator::NoteLoop(const IRInstruction& comparison, const IROperand& end,
-                                 bool endsWhenTrue) {
-  if (mCurrent == 0 || (*mProgram)[mCurrent - 1].opcode != IROpcode::Label) return;
-  const IROperand& label = (*mProgram)[mCurrent - 1].a;
-  if (label.GetType().Is(TypeKind::kString)) return;
-  const std::int32_t number = label.GetValue().GetInteger();
-  if (!mLoopLabels.count(number)) return;
-  ForgetAll();  // the jump comes with other registers
-  mFunction.loops[number] = {&comparison, &end, endsWhenTrue, Size()};
 }
 
 // UCOMISD compares like unsigned numbers. A NaN is "below" and "equal" to everything, and sets the

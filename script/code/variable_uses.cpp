@@ -1,5 +1,7 @@
 #include "code/variable_uses.h"
 
+#include <unordered_set>
+
 bool IsNilTest(const IRCode& program, std::int32_t index) {
   if (index + kNilTestLength > program.Count()) return false;
   const IRInstruction& test = program[index];
@@ -14,13 +16,29 @@ bool IsNilTest(const IRCode& program, std::int32_t index) {
 }
 
 VariableUses::VariableUses(const IRCode& program) {
+  FindLoops(program);
   for (std::int32_t i = 0; i < program.Count(); i++) {
+    for (; !mLoops.empty() && mLoops.back() < i; mLoops.pop_back()) mWeight /= 10;
     if (IsNilTest(program, i)) {
       Read(program[i].a);
       i += kNilTestLength - 1;
     } else {
       Visit(program[i]);
     }
+  }
+}
+
+void VariableUses::FindLoops(const IRCode& program) {
+  std::unordered_set<std::int32_t> passed;
+  std::int32_t index = 0;
+  for (const IRInstruction& instruction : program) {
+    if (instruction.opcode == IROpcode::Label && !instruction.a.GetType().Is(TypeKind::kString)) {
+      passed.insert(instruction.a.GetValue().GetInteger());
+    } else if (instruction.opcode == IROpcode::Jump) {
+      const std::int32_t label = instruction.c.GetValue().GetInteger();
+      if (passed.count(label)) mLoopEnds[label] = index;
+    }
+    index++;
   }
 }
 
@@ -35,10 +53,17 @@ void VariableUses::Visit(const IRInstruction& instruction) {
       break;
     case IROpcode::Label:
       mBlock++;
-      if (a.GetType().Is(TypeKind::kString)) mFunction++;
+      if (a.GetType().Is(TypeKind::kString)) {
+        mFunction++;
+      } else if (const auto end = mLoopEnds.find(a.GetValue().GetInteger());
+                 end != mLoopEnds.end()) {
+        mLoops.push_back(end->second);
+        mWeight *= 10;
+      }
       break;
     case IROpcode::Catch:
       Pin(a);
+      if (VariableUse* const use = Mention(a)) use->isShared = true;
       mBlock++;
       break;
     case IROpcode::Ref:
@@ -87,9 +112,13 @@ VariableUse* VariableUses::Mention(const IROperand& operand) {
   VariableUse& use = mUses[&symbol];
   if (use.function == -1) {
     use.function = mFunction;
+    mVariables[mFunction].push_back(&symbol);
     use.block = mBlock;
   }
-  use.isShared |= use.function != mFunction || symbol.GetStorageClass() == ScopeKind::kClass;
+  const ScopeKind kind = symbol.GetStorageClass();
+  use.isShared |= use.function != mFunction || kind == ScopeKind::kClass ||
+                  (kind == ScopeKind::kGlobal && mFunction != 0);
+  use.weight += mWeight;
   use.isTransient &=
       use.block == mBlock && !use.isShared && !operand.GetType().Is(TypeKind::kSingle);
   return &use;

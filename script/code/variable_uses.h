@@ -2,7 +2,9 @@
 
 #include <cstdint>
 #include <unordered_map>
+#include <vector>
 
+#include "code/ia32_assembler.h"
 #include "ir/scope.h"
 
 // How a program uses one of its variables.
@@ -11,12 +13,15 @@ struct VariableUse {
   // writes it, and nobody has its address. So it needs no place in memory while a register holds
   // it, and none at all once it has been read for the last time.
   bool isTransient = true;
-  // Other functions name it, or somebody has its address: calls and stores through addresses may
-  // change it.
+  // Calls and stores through addresses may change it: it is a field or a global variable that not
+  // only the main program names, somebody has its address, or exceptions arrive in it.
   bool isShared = false;
   std::int32_t readsLeft = 0;  // the generator counts them down
   bool isStored = false;       // a transient one: its home has the value, too
   std::int32_t place = 0;      // in the function's frame, from its base; 0 as long as it has none
+
+  double weight = 0;              // how often it is named; in a loop it counts ten times
+  Register keeper = kNoRegister;  // its home in the whole function, if that is a register
 
   bool isWritten = false;
   std::int32_t function = -1;  // that named it first, and the piece of code without a label
@@ -35,10 +40,15 @@ class VariableUses {
   explicit VariableUses(const IRCode& program);
 
   VariableUse& operator[](const Symbol& variable) { return mUses[&variable]; }
+  // Those that the function names and none before it. The main program is number 0.
+  const std::vector<const Symbol*>& OfFunction(std::int32_t number) { return mVariables[number]; }
+  // Whether a jump leads back to the label.
+  bool IsLoop(std::int32_t label) const { return mLoopEnds.count(label); }
   auto begin() const { return mUses.begin(); }
   auto end() const { return mUses.end(); }
 
  private:
+  void FindLoops(const IRCode& program);
   void Visit(const IRInstruction& instruction);
   void Read(const IROperand& operand);
   void Write(const IROperand& operand);
@@ -47,7 +57,11 @@ class VariableUses {
   VariableUse* Mention(const IROperand& operand);
 
   std::unordered_map<const Symbol*, VariableUse> mUses;
-  SimpleVector<IROperand> mArguments;  // of the coming call, which reads them
+  std::unordered_map<std::int32_t, std::vector<const Symbol*>> mVariables;
+  std::unordered_map<std::int32_t, std::int32_t> mLoopEnds;  // by labels: the last jump back there
+  std::vector<std::int32_t> mLoops;                          // where those around this place end
+  double mWeight = 1;                                        // of what is named here
+  SimpleVector<IROperand> mArguments;                        // of the coming call, which reads them
   std::int32_t mFunction = 0;
   std::int32_t mBlock = 0;
 };
