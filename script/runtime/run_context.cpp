@@ -45,6 +45,6 @@ RunScope::RunScope(RuntimeServices& services, const void* gate, TimeSlices* slic
 RunScope::~RunScope() {
   ReleaseSpareException();
   FreeRuntimeClasses();
-  SystemEncoding::ForgetFieldPositions();
+  SystemEncoding::ForgetFields();
   SwitchRun(mOther);
 }

@@ -15,7 +15,7 @@ StringRecord* RuntimeAddString(StringRecord* a, StringRecord* b) {
 
 void RuntimeAppendString(StringRecord** place, StringRecord* added) {
   // A text that is remembered is shared, and would be copied.
-  if (*place && (*place)->references > 1) SystemEncoding::ForgetFieldPositions(*place);
+  if (*place && (*place)->references > 1) SystemEncoding::ForgetFields(*place);
   ScriptString text = ScriptString::Adopt(std::exchange(*place, nullptr));
   const ScriptString end = ScriptString::Of(added);
   if (text.IsEmpty()) {

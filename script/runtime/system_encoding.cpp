@@ -2,6 +2,7 @@
 #include <array>
 #include <cmath>
 #include <cstring>
+#include <limits>
 #include <utility>
 #include <vector>
 
@@ -209,26 +210,90 @@ std::int64_t EndOfNotBlank(const ScriptString& text) {
   return end;
 }
 
-// What a script looks up one after the other it finds from here, not from the text's beginning each
-// time.
-struct FieldPosition {
-  ScriptString text;
-  ScriptString separator;
-  std::int32_t index = 1;
-  std::int64_t offset = 0;
-  std::int32_t count = 0;  // of all fields, once somebody has asked for it
-};
-// Of several texts, since loops over lines have loops over their fields inside.
-std::array<FieldPosition, 4> lastFields;  // the last one first
+// The fields of a text that a script looks up again and again, found without searching from the
+// text's beginning each time.
+class Fields {
+ public:
+  Fields() = default;
+  Fields(const ScriptString& text, const ScriptString& separator)
+      : mText(text), mSeparator(separator) {}
 
-FieldPosition& Remember(const ScriptString& text, const ScriptString& separator) {
-  const auto isSought = [&](const FieldPosition& each) {
-    return each.text.Record() == text.Record() && each.separator == separator;
-  };
-  auto known = std::find_if(lastFields.begin(), lastFields.end(), isSought);
-  if (known == lastFields.end()) *--known = {text, separator};
-  std::rotate(lastFields.begin(), known, known + 1);
-  return lastFields.front();
+  bool AreOf(const StringRecord* text) const { return mText.Record() == text; }
+  bool AreDividedBy(const ScriptString& separator) const { return mSeparator == separator; }
+  // Whether nobody else has the text any more.
+  bool AreLeft() const { return !mText.IsEmpty() && mText.Record()->references == 1; }
+
+  std::int32_t Count() {
+    if (mCount == 0) GoTo(std::numeric_limits<std::int32_t>::max());
+    return mCount;
+  }
+  ScriptString Get(std::int32_t index) {
+    if (!GoTo(index)) return {};
+    const std::int64_t end = FindOffset(mText.View(), mSeparator.View(), mOffset);
+    return ByteRange(mText, mOffset, end == kNotFound ? mText.Length() : end);
+  }
+
+ private:
+  static constexpr std::int32_t kInterval = 16;
+
+  // False if there are fewer.
+  bool GoTo(std::int32_t index);
+
+  ScriptString mText;
+  ScriptString mSeparator;
+  std::int32_t mIndex = 1;  // of the field that was reached last, and where it begins
+  std::int64_t mOffset = 0;
+  std::vector<std::int32_t> mStarts;  // of the fields 17, 33, 49 ..., as far as they are known
+  std::int32_t mCount = 0;            // 0 as long as nobody has been at the end
+};
+
+bool Fields::GoTo(std::int32_t index) {
+  if (mCount > 0 && index > mCount) return false;
+  const std::int32_t known = std::min<std::int32_t>((index - 1) / kInterval, std::ssize(mStarts));
+  if (index < mIndex || mIndex <= known * kInterval) {
+    mIndex = known * kInterval + 1;
+    mOffset = known == 0 ? 0 : mStarts[known - 1];
+  }
+  while (mIndex < index) {
+    const std::int64_t end = FindOffset(mText.View(), mSeparator.View(), mOffset);
+    if (end == kNotFound) {
+      mCount = mIndex;
+      return false;
+    }
+    mOffset = end + mSeparator.Length();
+    mIndex++;
+    if (mIndex == kInterval * (std::ssize(mStarts) + 1) + 1) {
+      mStarts.push_back(static_cast<std::int32_t>(mOffset));
+    }
+  }
+  return true;
+}
+
+// Several texts are remembered, since loops over lines have loops over their fields inside. The
+// least valuable one makes room for a new one. A text is worth its length, and what has been thrown
+// away up to its last use: so a long one is searched again only after as much work on others.
+struct RememberedFields {
+  Fields fields;
+  std::int64_t value = 0;
+};
+std::array<RememberedFields, 8> remembered;
+std::int64_t valueThrownAway;
+
+Fields& FieldsOf(const ScriptString& text, const ScriptString& separator) {
+  auto found = std::find_if(remembered.begin(), remembered.end(), [&](const auto& each) {
+    return each.fields.AreOf(text.Record()) && each.fields.AreDividedBy(separator);
+  });
+  if (found == remembered.end()) {
+    for (RememberedFields& each : remembered) {
+      if (each.fields.AreLeft()) each = {};
+    }
+    found = std::min_element(remembered.begin(), remembered.end(),
+                             [](const auto& a, const auto& b) { return a.value < b.value; });
+    valueThrownAway = std::max(valueThrownAway, found->value);
+    found->fields = Fields(text, separator);
+  }
+  found->value = valueThrownAway + text.Length();
+  return found->fields;
 }
 
 // Digits of the base up to the end of the text; all other characters are passed over.
@@ -341,43 +406,23 @@ std::int32_t SystemEncoding::InStrFromStart(const ScriptString& text, const Scri
 std::int32_t SystemEncoding::CountFields(const ScriptString& text, const ScriptString& separator) {
   if (text.IsEmpty()) return 0;
   if (separator.IsEmpty()) return 1;
-  // The bound of a loop over all fields is asked for in each round.
-  FieldPosition& field = Remember(text, separator);
-  if (field.count > 0) return field.count;
-  std::int32_t count = 1;
-  for (std::int64_t offset = 0;; count++) {
-    offset = FindOffset(text.View(), separator.View(), offset);
-    if (offset == kNotFound) return field.count = count;
-    offset += separator.Length();
-  }
+  return FieldsOf(text, separator).Count();
 }
 
 ScriptString SystemEncoding::NthField(const ScriptString& text, const ScriptString& separator,
                                       std::int32_t index) {
   if (text.IsEmpty() || separator.IsEmpty() || index < 1) return {};
-  FieldPosition& field = Remember(text, separator);
-  if (field.index > index) {
-    field.index = 1;
-    field.offset = 0;
-  }
-  for (;;) {
-    const std::int64_t end = FindOffset(text.View(), separator.View(), field.offset);
-    if (field.index == index) {
-      return ByteRange(text, field.offset, end == kNotFound ? text.Length() : end);
-    }
-    if (end == kNotFound) return {};
-    field.offset = end + separator.Length();
-    field.index++;
-  }
+  return FieldsOf(text, separator).Get(index);
 }
 
-void SystemEncoding::ForgetFieldPositions() {
-  lastFields = {};
+void SystemEncoding::ForgetFields() {
+  remembered = {};
+  valueThrownAway = 0;
 }
 
-void SystemEncoding::ForgetFieldPositions(const StringRecord* text) {
-  for (FieldPosition& field : lastFields) {
-    if (field.text.Record() == text) field = {};
+void SystemEncoding::ForgetFields(const StringRecord* text) {
+  for (RememberedFields& each : remembered) {
+    if (each.fields.AreOf(text)) each = {};
   }
 }
 

@@ -66,6 +66,6 @@ struct SystemEncoding {
 
   // NthField and CountFields remember texts in which they were called. These let go of all, at the
   // end of a run, and of one that is to be changed.
-  static void ForgetFieldPositions();
-  static void ForgetFieldPositions(const StringRecord* text);
+  static void ForgetFields();
+  static void ForgetFields(const StringRecord* text);
 };

@@ -69,7 +69,21 @@ TEST(TextEncodingTest, Fields) {
   }
   EXPECT_EQ(fields, "[a][b][][c][][b][a][c]");
   EXPECT_EQ(System::NthField(text, "b", 2), ",,c");
-  System::ForgetFieldPositions();
+
+  // Any order takes little time, whatever other texts are looked at meanwhile.
+  std::string numbers;
+  constexpr std::int32_t kCount = 100'000;
+  for (std::int32_t i = 1; i <= kCount; i++) numbers += std::to_string(i) + ",";
+  const ScriptString longText(numbers);
+  std::vector<ScriptString> others;
+  for (std::int32_t i = 1; i < kCount; i++) {
+    const std::int32_t index = i % 2 == 0 ? i : kCount - i;
+    ASSERT_EQ(System::NthField(longText, ",", index), ScriptString(std::to_string(index)));
+    others.emplace_back("a=b");
+    ASSERT_EQ(System::NthField(others.back(), "=", 2), "b");
+  }
+  EXPECT_EQ(System::CountFields(longText, ","), kCount + 1);
+  System::ForgetFields();
 }
 
 TEST(TextEncodingTest, LongTextsThatNearlyOccurEverywhere) {
