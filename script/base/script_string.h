@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "platform/locale_profile.h"
+
 // The encoding that texts of the compiler and number texts have; 0 is an unknown one.
 inline constexpr std::int32_t DefaultEncoding = 1;
 
@@ -30,6 +32,37 @@ struct StringRecord {
 };
 static_assert(sizeof(StringRecord) == 20 && offsetof(StringRecord, buffer) == 4 &&
               offsetof(StringRecord, length) == 12);
+
+// The texts of one character, which programs read from others again and again. They are shared for
+// ever, since nobody gives back the reference that each has from the beginning. Compiled programs
+// find them by their place.
+class LetterTexts {
+ public:
+  struct alignas(32) Letter {
+    StringRecord record;
+    char buffer[3];
+  };
+
+  constexpr LetterTexts() : mLetters() {
+    for (int i = 0; i < 512; i++) {
+      Letter& letter = mLetters[i];
+      letter.buffer[0] = 1;
+      letter.buffer[1] = static_cast<char>(i);
+      letter.buffer[2] = 0;
+      letter.record = {1, letter.buffer, sizeof letter.buffer, 1, i / 256};
+    }
+  }
+  // Null for other encodings than the unknown and the default one, 0 and 1.
+  StringRecord* Find(char character, std::int32_t encoding) {
+    const auto index = static_cast<std::uint8_t>(character);
+    return (encoding & ~1) == 0 ? &mLetters[256 * encoding + index].record : nullptr;
+  }
+
+ private:
+  Letter mLetters[512];
+};
+static_assert(sizeof(LetterTexts::Letter) == 32);
+extern LetterTexts SharedLetters;
 
 // A handle of a StringRecord: copies share it until one of them is changed. Where there is no
 // memory for a new text, the result is the empty one.
@@ -125,7 +158,7 @@ ScriptString DoubleToString(double value, bool scientific = false);
 std::int32_t ParseInteger(const char* text);
 
 // The upper-case form of each byte in the encoding of the language's names.
-extern const std::uint8_t StringUpperCaseTable[256];
+inline constexpr const auto& StringUpperCaseTable = platform::kWesternCodePage.upperCase;
 
 // -1, 0 or 1; letter case counts for nothing. A text sorts after each of its beginnings.
 int CompareNoCase(std::string_view a, std::string_view b);

@@ -52,6 +52,21 @@ TEST(ScriptStringTest, Parts) {
   }
 }
 
+TEST(ScriptStringTest, LettersAreSharedUntilTheyChange) {
+  for (const std::int32_t encoding : {0, 1, 7}) {
+    const ScriptString text(std::string_view("ab\xE9"), encoding);
+    ScriptString letter = ScriptStringRight(text, 1);
+    letter.Append("c");
+    EXPECT_EQ(letter.View(),
+              "\xE9"
+              "c");
+    letter = ScriptStringMid(text, 2, 1);
+    EXPECT_EQ(letter.GetEncoding(), encoding);
+    *letter.WritableAt(0) = 'x';
+    EXPECT_EQ(ScriptStringRight(text, 1).View(), "\xE9");
+  }
+}
+
 TEST(ScriptStringTest, EncodingsOfJoinedTexts) {
   const std::int32_t cases[][3] = {{1, 2, 2}, {1, 300, 0}, {1, 7, 7}, {7, 1, 7},
                                    {3, 4, 0}, {5, 5, 5},   {0, 1, 0}};
