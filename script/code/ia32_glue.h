@@ -3,8 +3,9 @@
 // A call of a library routine goes to a stub, which pushes the routine's address and jumps to
 // kEnterLibraryName, for a function of the host to kEnterHostName. There a standard frame is made
 // and noted, so that a raised exception finds the way up through generated frames only; the
-// arguments are copied to where the stack is aligned; and the routine is called. C++ enters
-// generated code through kGateName; see runtime/program_gate.h.
+// arguments are copied to where the stack is aligned; and the routine is called. Plain routines do
+// without: their stubs jump to them. C++ enters generated code through kGateName; see
+// runtime/program_gate.h.
 #pragma once
 
 #include "code/code_unit.h"

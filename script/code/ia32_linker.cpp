@@ -1,24 +1,14 @@
-#include <algorithm>
-
 #include "code/ia32_glue.h"
 #include "code/program_linker.h"
+#include "runtime/built_ins.h"
 
 namespace {
 
 #ifdef __SANITIZE_ADDRESS__
-constexpr bool kCallsDirectly = false;  // checked code wants a stack that is aligned
+constexpr bool kCallsDirectly = false;  // functions that are checked want it aligned
 #else
 constexpr bool kCallsDirectly = true;
 #endif
-
-// Routines that neither raise exceptions nor run code of the program need no frame of their own.
-bool IsPlain(std::string_view routine) {
-  static constexpr std::string_view kPlain[] = {
-      "RuntimeAddString", "RuntimeAppendString", "RuntimeStringCompare", "StringDBCSAsc",
-      "StringDBCSInStr",  "StringDBCSLen",       "StringDBCSMid3",       "StringStr"};
-  return kCallsDirectly &&
-         std::find(std::begin(kPlain), std::end(kPlain), routine) != std::end(kPlain);
-}
 
 class IA32Linker : public ProgramLinker {
  public:
@@ -50,8 +40,8 @@ bool IA32Linker::LayOut(const Relocation& relocation) {
     const std::uint32_t* const address = mRuntime.Find(name.View());
     if (address && kind != RelocationKind::kData && !mStubs.Find(name.View())) {
       mStubs.Add(name, mCode.Size());
-      if (IsPlain(name.View())) {
-        mCode.Emit8(0xB8);  // mov eax, routine
+      if (kCallsDirectly && IsPlainRoutine(name.View())) {  // it aligns its stack by itself
+        mCode.Emit8(0xB8);                                  // mov eax, routine
         mCode.Emit32(*address);
         mCode.Emit16(0xE0FF);  // jmp eax
       } else {

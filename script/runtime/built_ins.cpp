@@ -1,6 +1,8 @@
 #include "runtime/built_ins.h"
 
+#include <algorithm>
 #include <cmath>
+#include <iterator>
 
 #include "runtime/arrays.h"
 #include "runtime/colours.h"
@@ -56,70 +58,74 @@ void RuntimeNilObject() {
   RaiseNewException(BuiltInClass::kNilObjectException);
 }
 
+constexpr bool kPlain = true;  // only saves time: without it, a line is right, too
+
 const BuiltInFunction kFunctions[] = {
-    {"Abs", "d:d", "RuntimeAbs", RoutineOf<RuntimeAbs>()},
+    {"Abs", "d:d", "RuntimeAbs", RoutineOf<RuntimeAbs>(), kPlain},
     {"Acos", "d:d", "RuntimeACos", MathOf<std::acos>()},
-    {"Asc", "i:s", "StringDBCSAsc", RoutineOf<SystemEncoding::Asc>()},
-    {"AscB", "i:s", "StringAsc", RoutineOf<SingleByteEncoding::Asc>()},
+    {"Asc", "i:s", "StringDBCSAsc", RoutineOf<SystemEncoding::Asc>(), kPlain},
+    {"AscB", "i:s", "StringAsc", RoutineOf<SingleByteEncoding::Asc>(), kPlain},
     {"Asin", "d:d", "RuntimeASin", MathOf<std::asin>()},
     {"Atan", "d:d", "RuntimeATan", MathOf<std::atan>()},
     {"Atan2", "d:dd", "RuntimeATan2", MathOf<std::atan2>()},
-    {"Bin", "s:i", "RuntimeBin", RoutineOf<SingleByteEncoding::Bin>()},
-    {"BitwiseAnd", "i:ii", "BitwiseAnd", RoutineOf<BitwiseAnd>()},
-    {"BitwiseOr", "i:ii", "BitwiseOr", RoutineOf<BitwiseOr>()},
-    {"BitwiseXor", "i:ii", "BitwiseXor", RoutineOf<BitwiseXor>()},
+    {"Bin", "s:i", "RuntimeBin", RoutineOf<SingleByteEncoding::Bin>(), kPlain},
+    {"BitwiseAnd", "i:ii", "BitwiseAnd", RoutineOf<BitwiseAnd>(), kPlain},
+    {"BitwiseOr", "i:ii", "BitwiseOr", RoutineOf<BitwiseOr>(), kPlain},
+    {"BitwiseXor", "i:ii", "BitwiseXor", RoutineOf<BitwiseXor>(), kPlain},
     {"CDbl", "d:s", "runCDbl", RoutineOf<SystemEncoding::CDbl>()},
     {"Ceil", "d:d", "RuntimeCeil", ExactMathOf<std::ceil>()},
-    {"Chr", "s:i", "StringDBCSChr", RoutineOf<SystemEncoding::Chr>()},
-    {"ChrB", "s:i", "StringChr", RoutineOf<SingleByteEncoding::Chr>()},
+    {"Chr", "s:i", "StringDBCSChr", RoutineOf<SystemEncoding::Chr>(), kPlain},
+    {"ChrB", "s:i", "StringChr", RoutineOf<SingleByteEncoding::Chr>(), kPlain},
     {"Cos", "d:d", "RuntimeCos", MathOf<std::cos>()},
-    {"CountFields", "i:ss", "StringCountFields", RoutineOf<SystemEncoding::CountFields>()},
+    {"CountFields", "i:ss", "StringCountFields", RoutineOf<SystemEncoding::CountFields>(), kPlain},
     {"CStr", "s:d", "runCStr", RoutineOf<SystemEncoding::CStr>()},
     {"Exp", "d:d", "RuntimeExp", MathOf<std::exp>()},
     {"Floor", "d:d", "RuntimeFloor", ExactMathOf<std::floor>()},
     {"Format", "s:ds", "StringFormat", RoutineOf<FormatWithPattern>()},
-    {"Hex", "s:i", "RuntimeHex", RoutineOf<SingleByteEncoding::Hex>()},
+    {"Hex", "s:i", "RuntimeHex", RoutineOf<SingleByteEncoding::Hex>(), kPlain},
     {"Input", "s:s", "Input", RoutineOf<Input>()},
-    {"InStr", "i:iss", "StringDBCSInStr", RoutineOf<SystemEncoding::InStr>()},
-    {"InStrB", "i:iss", "StringInStr", RoutineOf<SingleByteEncoding::InStr>()},
-    {"InStr", "i:ss", "StringDBCSInStrFromStart", RoutineOf<SystemEncoding::InStrFromStart>()},
-    {"InStrB", "i:ss", "StringInStrFromStart", RoutineOf<SingleByteEncoding::InStrFromStart>()},
-    {"Left", "s:si", "StringDBCSLeft", RoutineOf<SystemEncoding::Left>()},
-    {"LeftB", "s:si", "StringLeft", RoutineOf<SingleByteEncoding::Left>()},
-    {"Len", "i:s", "StringDBCSLen", RoutineOf<SystemEncoding::Len>()},
-    {"LenB", "i:s", "StringLen", RoutineOf<SingleByteEncoding::Len>()},
+    {"InStr", "i:iss", "StringDBCSInStr", RoutineOf<SystemEncoding::InStr>(), kPlain},
+    {"InStrB", "i:iss", "StringInStr", RoutineOf<SingleByteEncoding::InStr>(), kPlain},
+    {"InStr", "i:ss", "StringDBCSInStrFromStart", RoutineOf<SystemEncoding::InStrFromStart>(),
+     kPlain},
+    {"InStrB", "i:ss", "StringInStrFromStart", RoutineOf<SingleByteEncoding::InStrFromStart>(),
+     kPlain},
+    {"Left", "s:si", "StringDBCSLeft", RoutineOf<SystemEncoding::Left>(), kPlain},
+    {"LeftB", "s:si", "StringLeft", RoutineOf<SingleByteEncoding::Left>(), kPlain},
+    {"Len", "i:s", "StringDBCSLen", RoutineOf<SystemEncoding::Len>(), kPlain},
+    {"LenB", "i:s", "StringLen", RoutineOf<SingleByteEncoding::Len>(), kPlain},
     {"Log", "d:d", "RuntimeLog", MathOf<std::log>()},
-    {"Lowercase", "s:s", "StringLCase", RoutineOf<SystemEncoding::Lowercase>()},
-    {"LTrim", "s:s", "runLTrim", RoutineOf<SystemEncoding::LTrim>()},
-    {"Max", "d:dd", "RuntimeMax", RoutineOf<RuntimeMax>()},
+    {"Lowercase", "s:s", "StringLCase", RoutineOf<SystemEncoding::Lowercase>(), kPlain},
+    {"LTrim", "s:s", "runLTrim", RoutineOf<SystemEncoding::LTrim>(), kPlain},
+    {"Max", "d:dd", "RuntimeMax", RoutineOf<RuntimeMax>(), kPlain},
     {"Microseconds", "d:", "RuntimeMicroseconds", RoutineOf<RuntimeMicroseconds>()},
-    {"Mid", "s:sii", "StringDBCSMid3", RoutineOf<SystemEncoding::Mid>()},
-    {"MidB", "s:sii", "StringMid3", RoutineOf<SingleByteEncoding::Mid>()},
-    {"Mid", "s:si", "StringDBCSMid2", RoutineOf<SystemEncoding::MidToEnd>()},
-    {"MidB", "s:si", "StringMid2", RoutineOf<SingleByteEncoding::MidToEnd>()},
-    {"Min", "d:dd", "RuntimeMin", RoutineOf<RuntimeMin>()},
-    {"NthField", "s:ssi", "StringNthField", RoutineOf<SystemEncoding::NthField>()},
-    {"Oct", "s:i", "RuntimeOct", RoutineOf<SingleByteEncoding::Oct>()},
+    {"Mid", "s:sii", "StringDBCSMid3", RoutineOf<SystemEncoding::Mid>(), kPlain},
+    {"MidB", "s:sii", "StringMid3", RoutineOf<SingleByteEncoding::Mid>(), kPlain},
+    {"Mid", "s:si", "StringDBCSMid2", RoutineOf<SystemEncoding::MidToEnd>(), kPlain},
+    {"MidB", "s:si", "StringMid2", RoutineOf<SingleByteEncoding::MidToEnd>(), kPlain},
+    {"Min", "d:dd", "RuntimeMin", RoutineOf<RuntimeMin>(), kPlain},
+    {"NthField", "s:ssi", "StringNthField", RoutineOf<SystemEncoding::NthField>(), kPlain},
+    {"Oct", "s:i", "RuntimeOct", RoutineOf<SingleByteEncoding::Oct>(), kPlain},
     {"Pow", "d:dd", "RuntimePow", MathOf<std::pow>()},
     {"Print", "-:s", "Print", RoutineOf<Print>()},
-    {"Replace", "s:sss", "StringReplace", RoutineOf<SystemEncoding::Replace>()},
-    {"ReplaceAll", "s:sss", "StringReplaceAll", RoutineOf<SystemEncoding::ReplaceAll>()},
-    {"Right", "s:si", "StringDBCSRight", RoutineOf<SystemEncoding::Right>()},
-    {"RightB", "s:si", "StringRight", RoutineOf<SingleByteEncoding::Right>()},
+    {"Replace", "s:sss", "StringReplace", RoutineOf<SystemEncoding::Replace>(), kPlain},
+    {"ReplaceAll", "s:sss", "StringReplaceAll", RoutineOf<SystemEncoding::ReplaceAll>(), kPlain},
+    {"Right", "s:si", "StringDBCSRight", RoutineOf<SystemEncoding::Right>(), kPlain},
+    {"RightB", "s:si", "StringRight", RoutineOf<SingleByteEncoding::Right>(), kPlain},
     {"Rnd", "d:", "rnd", RoutineOf<rnd>()},
     {"Round", "d:d", "RuntimeRound", RoutineOf<RuntimeRound>()},
-    {"RTrim", "s:s", "runRTrim", RoutineOf<SystemEncoding::RTrim>()},
+    {"RTrim", "s:s", "runRTrim", RoutineOf<SystemEncoding::RTrim>(), kPlain},
     {"Sin", "d:d", "RuntimeSin", MathOf<std::sin>()},
     {"Sqrt", "d:d", "RuntimeSqrt", ExactMathOf<std::sqrt>()},
     {"Str", "s:d", "StringStr", RoutineOf<SystemEncoding::Str>()},
-    {"StrComp", "i:ssi", "StringStrCompare", RoutineOf<SystemEncoding::StrComp>()},
+    {"StrComp", "i:ssi", "StringStrCompare", RoutineOf<SystemEncoding::StrComp>(), kPlain},
     {"Tan", "d:d", "RuntimeTan", MathOf<std::tan>()},
     {"Ticks", "i:", "RuntimeTicks", RoutineOf<RuntimeTicks>()},
-    {"Titlecase", "s:s", "StringTitleCase", RoutineOf<SystemEncoding::Titlecase>()},
-    {"Trim", "s:s", "runTrim", RoutineOf<SystemEncoding::Trim>()},
+    {"Titlecase", "s:s", "StringTitleCase", RoutineOf<SystemEncoding::Titlecase>(), kPlain},
+    {"Trim", "s:s", "runTrim", RoutineOf<SystemEncoding::Trim>(), kPlain},
     {"Ubound", "i:a", "RuntimeUbound", RoutineOf<RuntimeUbound>()},
     {"Ubound", "i:ai", "RuntimeUbound2Param", RoutineOf<RuntimeUbound2Param>()},
-    {"Uppercase", "s:s", "StringUCase", RoutineOf<SystemEncoding::Uppercase>()},
+    {"Uppercase", "s:s", "StringUCase", RoutineOf<SystemEncoding::Uppercase>(), kPlain},
     {"Val", "d:s", "StringVal", RoutineOf<SystemEncoding::Val>()},
     {"VarType", "i:v", "VarType", RoutineOf<VarType>()},
     {"Blue", "i:c", "readColorBlue", RoutineOf<readColorBlue>()},
@@ -146,13 +152,13 @@ const BuiltInFunction kFunctions[] = {
     {"StringValue", "s:v", "variantToString", RoutineOf<variantToString>()},
     {"BooleanValue", "b:v", "variantToBoolean", RoutineOf<variantToBoolean>()},
     // For generated code alone.
-    {nullptr, "", "RuntimeStringCompare", RoutineOf<RuntimeStringCompare>()},
-    {nullptr, "", "RuntimeAddString", RoutineOf<RuntimeAddString>()},
-    {nullptr, "", "RuntimeAppendString", RoutineOf<RuntimeAppendString>()},
-    {nullptr, "", "RuntimeLockString", RoutineOf<RuntimeLockString>()},
-    {nullptr, "", "RuntimeUnlockString", RoutineOf<RuntimeUnlockString>()},
-    {nullptr, "", "RuntimeLockUnlockStrings", RoutineOf<RuntimeLockUnlockStrings>()},
-    {nullptr, "", "RuntimeBuildString", RoutineOf<RuntimeBuildString>()},
+    {nullptr, "", "RuntimeStringCompare", RoutineOf<RuntimeStringCompare>(), kPlain},
+    {nullptr, "", "RuntimeAddString", RoutineOf<RuntimeAddString>(), kPlain},
+    {nullptr, "", "RuntimeAppendString", RoutineOf<RuntimeAppendString>(), kPlain},
+    {nullptr, "", "RuntimeLockString", RoutineOf<RuntimeLockString>(), kPlain},
+    {nullptr, "", "RuntimeUnlockString", RoutineOf<RuntimeUnlockString>(), kPlain},
+    {nullptr, "", "RuntimeLockUnlockStrings", RoutineOf<RuntimeLockUnlockStrings>(), kPlain},
+    {nullptr, "", "RuntimeBuildString", RoutineOf<RuntimeBuildString>(), kPlain},
     {nullptr, "", "RuntimeLockObject", RoutineOf<RuntimeLockObject>()},
     {nullptr, "", "RuntimeUnlockObject", RoutineOf<RuntimeUnlockObject>()},
     {nullptr, "", "RuntimeLockUnlockObjects", RoutineOf<RuntimeLockUnlockObjects>()},
@@ -215,6 +221,12 @@ std::span<const BuiltInFunction> GetBuiltInFunctions() {
 
 std::span<const BuiltInClassInfo, kBuiltInClassCount> GetBuiltInClassInfos() {
   return kClasses;
+}
+
+bool IsPlainRoutine(std::string_view linkName) {
+  return std::any_of(std::begin(kFunctions), std::end(kFunctions), [&](const auto& function) {
+    return function.isPlain && function.linkName == linkName;
+  });
 }
 
 void BuildRuntimeSymbols(StringMap& symbols) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <span>
+#include <string_view>
 
 #include "runtime/run_context.h"
 #include "script_base/name_map.h"
@@ -15,6 +16,10 @@ struct BuiltInFunction {
   const char* types;
   const char* linkName;
   const void* routine;
+  // It never raises an exception, reaches neither the host nor code of the program, and computes
+  // nothing for which the standard library could want an aligned stack. So it needs no frame
+  // between itself and generated code; see ia32_glue.h.
+  bool isPlain = false;
 };
 
 std::span<const BuiltInFunction> GetBuiltInFunctions();
@@ -28,6 +33,8 @@ struct BuiltInClassInfo {
 
 // In the order of BuiltInClass.
 std::span<const BuiltInClassInfo, kBuiltInClassCount> GetBuiltInClassInfos();
+
+bool IsPlainRoutine(std::string_view linkName);
 
 // Every routine's address by its link name.
 void BuildRuntimeSymbols(StringMap& symbols);
