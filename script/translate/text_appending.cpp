@@ -1,6 +1,6 @@
 #include "translate/text_appending.h"
 
-#include <iterator>
+#include <vector>
 
 #include "translate/operands.h"
 
@@ -12,18 +12,20 @@ bool IsJoining(const IRInstruction& instruction) {
              IntegerOperand(static_cast<std::int32_t>(RuntimeRoutine::RuntimeAddString));
 }
 
-// The place of the PutP in front of which ((text + a) + b) + c begins: that of the text. -1 if the
-// code ends in something else.
-std::int32_t FindBeginning(const IRCode& code, const IROperand& text) {
+// Where the texts are joined in ((text + a) + b) + c, the last place first. Each is the third of
+// three instructions: PutP left; PutP right; Intrn. Nothing if the code ends in something else.
+std::vector<std::int32_t> FindJoinings(const IRCode& code, const IROperand& text) {
+  std::vector<std::int32_t> joinings;
   std::int32_t i = code.Count() - 1;
   while (i >= 2 && IsJoining(code[i])) {
+    joinings.push_back(i);
     const IROperand& left = code[i - 2].a;
-    if (left == text) return i - 2;
-    if (left.IsConstant() || !left.GetSymbol()->IsOwnedTemporary()) return -1;
+    if (left == text) return joinings;
+    if (left.IsConstant() || !left.GetSymbol()->IsOwnedTemporary()) return {};
     do i--;
     while (i >= 0 && !(code[i].c == left));
   }
-  return -1;
+  return {};
 }
 
 // Whether the code from there on can tell that the text hasn't been joined yet.
@@ -39,21 +41,29 @@ bool UsesText(const IRCode& code, std::int32_t first, const IROperand& text) {
 
 // text = text + a + b
 //
-//   a; b; joined := a + b
-//   Ref text -> place; PutP place; PutP joined; Intrn RuntimeAppendString
+//   a; b
+//   Ref text -> place; PutP place; PutP a; Intrn RuntimeAppendString
+//   PutP place; PutP b; Intrn RuntimeAppendString
 bool AppendToText(const SemRef& variable, const SemRef& value, SemCode& code) {
   SemCode* const own = value->AsCode();
   const IROperand text = variable->GetOperand();
   if (!own || !text.GetType().Is(TypeKind::kString) || !own->GetType().Is(TypeKind::kString)) {
     return false;
   }
-  const std::int32_t beginning = FindBeginning(own->GetInstructions(), text);
-  if (beginning < 0 || UsesText(own->GetInstructions(), beginning + 1, text)) return false;
-  const std::int32_t first = code.GetInstructions().Count();
-  const SemRef added = TakeOperand(value, code);
-  (*std::next(code.GetInstructions().begin(), first + beginning)).a = OperandZero;
+  IRCode& instructions = own->GetInstructions();
+  const std::vector<std::int32_t> joinings = FindJoinings(instructions, text);
+  if (joinings.empty() || UsesText(instructions, joinings.back() - 1, text)) return false;
+  std::vector<IROperand> pieces;  // the last one first
+  for (const std::int32_t joining : joinings) {
+    pieces.push_back(instructions[joining - 1].a);
+    for (std::int32_t i = joining; i > joining - 3; i--) instructions[i] = {};
+  }
+  TakeOperand(value, code);
+  // Only now, since an exception leaves the text as it was.
   const SemRef place = NewTemporary(TypeDescriptor::ByRef(text.GetType()), "place");
   code.Emit(IROpcode::Ref, text, EmptyOperand, place->GetOperand());
-  code.CallRoutine(RuntimeRoutine::RuntimeAppendString, {place->GetOperand(), added->GetOperand()});
+  for (auto piece = pieces.rbegin(); piece != pieces.rend(); piece++) {
+    code.CallRoutine(RuntimeRoutine::RuntimeAppendString, {place->GetOperand(), *piece});
+  }
   return true;
 }
