@@ -105,6 +105,7 @@ class Assembler {
   void EmitAddRegRM(Register a, const Place& b) { Emit({0x03}, a, b); }
   void EmitSubRegRM(Register a, const Place& b) { Emit({0x2B}, a, b); }
   void EmitXorRegRM(Register a, const Place& b) { Emit({0x33}, a, b); }
+  void EmitXorReg8RM8(Register a, const Place& b) { Emit({0x32}, a, b); }
   void EmitCmpRegRM(Register a, const Place& b) { Emit({0x3B}, a, b); }
   void EmitMovRegRM(Register a, const Place& b) { Emit({0x8B}, a, b); }
   void EmitMovRMReg(const Place& a, Register b) { Emit({0x89}, b, a); }

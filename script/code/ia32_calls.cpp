@@ -29,6 +29,7 @@ void IA32CodeGenerator::PushArgument(const IROperand& argument) {
 void IA32CodeGenerator::TranslateCall(const IRInstruction& instruction) {
   const auto& [opcode, a, b, c, line] = instruction;
   if (opcode == IROpcode::Intrn && TranslateInPlace(instruction)) return;
+  if (opcode == IROpcode::Call && TranslateTextFunction(instruction)) return;
 
   std::int32_t size = 0;
   for (auto argument = mFunction.arguments.rbegin(); argument != mFunction.arguments.rend();

@@ -55,6 +55,7 @@ void IA32CodeGenerator::EndFunction() {
   EmitResult();
   EmitExit();
   EmitDetours();
+  EmitTextDetours();
   for (Handler& handler : mFunction.handlers) EmitHandler(handler);
   PatchJumps();
   Check(mFunction.arguments.empty() && mFunction.discardJumps.empty(), "CGIA32");

@@ -69,6 +69,16 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::vector<HeldDouble> doubles = {};  // that the call takes away
   };
 
+  // The same for a text function, which gives a result.
+  struct TextDetour {
+    std::vector<std::uint32_t> jumps;
+    const char* routine;
+    std::array<Register, 2> arguments;
+    bool isForOneLetter;  // a third argument, 1
+    Register result;
+    std::uint32_t resumption = 0;
+  };
+
   struct Jump {
     std::uint32_t field;
     std::int32_t label;
@@ -111,6 +121,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::vector<Jump> jumps;
     std::unordered_map<std::int32_t, Loop> loops;  // by their labels
     std::vector<Detour> detours;
+    std::vector<TextDetour> textDetours;
     std::vector<std::uint32_t> boundsJumps;   // taken when an index lies outside its array
     std::vector<std::uint32_t> nilJumps;      // taken when an object is nil
     std::vector<std::uint32_t> markers;       // that no clause has yet
@@ -230,6 +241,14 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void EmitDetours();
   void EmitFailure(std::vector<std::uint32_t>& jumps, const ScriptString& routine);
   void EmitDetour(const Detour& detour);
+
+  // ia32_texts.cpp: the letters of texts.
+  bool TranslateTextFunction(const IRInstruction& call);
+  void TranslateTextLength(const IROperand& text, const IROperand& result);
+  void TranslateLetter(const IROperand& text, const IROperand& position, const IROperand& result);
+  bool TranslateTextEquality(const IROperand& result);
+  void EndTextDetour(TextDetour detour);
+  void EmitTextDetours();
 
   const IRCode* mProgram = nullptr;
   std::int32_t mCurrent = 0;  // the instruction that is being translated

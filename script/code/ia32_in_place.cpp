@@ -51,6 +51,9 @@ bool IA32CodeGenerator::TranslateInPlace(const IRInstruction& instruction) {
       TranslateLock(*arguments[0], RuntimeRoutine::RuntimeLockObject);
       TranslateUnlock(*arguments[1], RuntimeRoutine::RuntimeUnlockObject);
       break;
+    case RuntimeRoutine::RuntimeStringCompare:
+      if (!TranslateTextEquality(instruction.c)) return false;
+      break;
     default:
       return false;
   }

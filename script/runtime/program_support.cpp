@@ -27,4 +27,6 @@ void AddProgramSupport(StringMap& symbols) {
   symbols.Add(kStackLimitReachedName, AddressOf(&StackLimitReached));
   symbols.Add(kDivisionByZeroName, AddressOf(&Raise<BuiltInClass::kRuntimeException>));
   symbols.Add(kIndexOutOfBoundsName, AddressOf(&Raise<BuiltInClass::kOutOfBoundsException>));
+  symbols.Add(kSharedLettersName, AddressOf(&SharedLetters));
+  symbols.Add(kUpperCaseName, AddressOf(&platform::GetLocaleProfile().codePage->upperCase));
 }

@@ -12,6 +12,8 @@ inline constexpr const char* kProgramModesName = "%__ProgramModes";
 inline constexpr const char* kStackLimitReachedName = "%__StackLimitReached";
 inline constexpr const char* kDivisionByZeroName = "%__DivisionByZero";
 inline constexpr const char* kIndexOutOfBoundsName = "%__IndexOutOfBounds";
+inline constexpr const char* kSharedLettersName = "%__SharedLetters";
+inline constexpr const char* kUpperCaseName = "%__UpperCase";  // of each byte
 
 // Adds the addresses to the table in which the linker looks up the library's names.
 void AddProgramSupport(StringMap& symbols);

@@ -471,6 +471,13 @@ class Evaluator {
         Operand b = Evaluate(part(1));
         return OfText(a.Read().text + b.Read().text);
       }
+      case Expression::kLetter: {
+        Operand text = Evaluate(part(0));
+        const std::int32_t position = Number(part(1)) % 4;
+        const std::string& letters = text.Read().text;
+        const bool isThere = position > 0 && position <= std::ssize(letters);
+        return OfText(isThere ? letters.substr(position - 1, 1) : "");
+      }
       case Expression::kStr:
         return OfText(std::to_string(Number(part(0)) % 1000));
       case Expression::kNew:

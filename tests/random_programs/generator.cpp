@@ -256,7 +256,7 @@ class Generator {
       literal->text = std::string(Below(3), static_cast<char>('a' + Below(26)));
       return literal;
     }
-    switch (Below(5)) {
+    switch (Below(6)) {
       case 0:
         return Binary(Expression::kJoin, Type::kText, "", MakeText(depth + 1), MakeText(depth + 1));
       case 1:
@@ -265,6 +265,9 @@ class Generator {
         return MakeElement(Type::kText, depth);
       case 3:
         return MakeField(Type::kText, Field::kText, depth);
+      case 4:
+        return Binary(Expression::kLetter, Type::kText, "", MakeText(depth + 1),
+                      MakeNumber(depth + 1));
       default:
         const int number = FindFunction(Type::kText);
         return number < 0 ? AnyVariable(Type::kText) : MakeCall(number, depth + 1);

@@ -43,6 +43,7 @@ struct Expression {
     kCall,        // of the procedure with that number
     kMethod,      // node.Value(number)
     kJoin,        // of the texts a and b
+    kLetter,      // of the text a at position b, modulo 4
     kStr,         // of the number a, cut to three digits
     kNew,         // an object of nodeClass, with the id a
     kNil,

@@ -186,6 +186,8 @@ class SourceWriter {
         return "P" + std::to_string(e.number) + Arguments(e, 0);
       case Expression::kMethod:
         return part(0) + ".Value" + Arguments(e, 1);
+      case Expression::kLetter:
+        return "Mid(" + part(0) + ", " + part(1) + " Mod 4, 1)";
       case Expression::kStr:
         return "Str(" + part(0) + " Mod 1000)";
       case Expression::kNew:
