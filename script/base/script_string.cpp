@@ -93,13 +93,14 @@ void ScriptString::Assign(const char* text, std::int64_t length) {
 void ScriptString::Append(std::string_view text) {
   if (text.empty()) return;
   const std::int32_t length = Length();
-  const std::int64_t newLength = length + static_cast<std::int64_t>(text.size());
-  if (mRecord && mRecord->references == 1 && newLength + kExtraBytes <= mRecord->capacity) {
+  if (mRecord && mRecord->references == 1 &&
+      std::ssize(text) <= mRecord->capacity - kExtraBytes - length) {
     std::memcpy(mRecord->buffer + 1 + length, text.data(), text.size());
     mRecord->encoding = 0;
-    SetLength(*mRecord, static_cast<std::int32_t>(newLength));
+    SetLength(*mRecord, length + static_cast<std::int32_t>(text.size()));
     return;
   }
+  const std::int64_t newLength = length + static_cast<std::int64_t>(text.size());
   const std::int64_t room = length == 0 ? newLength : newLength + newLength / 2;
   StringRecord* record = MakeRecord(newLength, room);
   if (!record) record = MakeRecord(newLength);

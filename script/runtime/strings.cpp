@@ -1,7 +1,5 @@
 #include "runtime/strings.h"
 
-#include <utility>
-
 #include "runtime/routine.h"
 #include "runtime/text_encoding.h"
 
@@ -14,17 +12,17 @@ StringRecord* RuntimeAddString(StringRecord* a, StringRecord* b) {
 }
 
 void RuntimeAppendString(StringRecord** place, StringRecord* added) {
-  // A text that is remembered is shared, and would be copied.
-  if (*place && (*place)->references > 1) SystemEncoding::ForgetFields(*place);
-  ScriptString text = ScriptString::Adopt(std::exchange(*place, nullptr));
-  const ScriptString end = ScriptString::Of(added);
-  if (text.IsEmpty()) {
-    text = end;
-  } else if (!end.IsEmpty()) {
-    const std::uint32_t encoding = CombineEncodings(text.GetEncoding(), end.GetEncoding());
-    text.Append(end.View());
-    text.SetEncoding(static_cast<std::int32_t>(encoding));
+  if (!added) return;
+  if (!*place) {
+    *place = ScriptString::Of(added).Share();
+    return;
   }
+  // A text that is remembered is shared, and would be copied.
+  if ((*place)->references > 1) SystemEncoding::ForgetFields(*place);
+  const std::uint32_t encoding = CombineEncodings((*place)->encoding, added->encoding);
+  ScriptString text = ScriptString::Adopt(*place);
+  text.Append(ScriptString::Of(added).View());
+  text.SetEncoding(static_cast<std::int32_t>(encoding));
   *place = text.Share();
 }
 
