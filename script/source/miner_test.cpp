@@ -98,10 +98,14 @@ TEST_F(MinerTest, Headers) {
 }
 
 TEST_F(MinerTest, BodiesArePassedOver) {
-  EXPECT_EQ(Functions("x = 1\nSub F()\nIf a Then\nEnd If\nEnd\ns = \"\nEnd Sub\n\"\n' \" End Sub\n"
-                      "End Sub\nFunction G() As Integer\nSelect Case 1\nEnd Select\nSub X()\n"
-                      "End Function\nSub H()\nSub I()\n"),
-            "F(); G() Integer; H()");
+  EXPECT_EQ(
+      Functions("x = 1\nSub F()\nIf a Then\nEnd If\nEnd\ns = \"\nEnd Sub\n\"\n' \" End Sub\n"
+                "End Sub\nFunction G() As Integer\nSelect Case 1\nEnd Select\nEnd Function\n"),
+      "F(); G() Integer");
+  // Without its own end, it goes on to the next declaration, or to the end of what is around it.
+  EXPECT_EQ(Functions("Module M\nSub F()\nIf a Then\nPrivate Sub G()\nEnd Function\n"
+                      "Function H() As Integer\nEnd Module\nSub I()\nSub J()\n"),
+            "M.F(); M.H() Integer; I(); J()");
   // Without its end, a block goes on to that of the text.
   for (const char* const text :
        {"Sub", "Sub F(", "Sub F(x As", "Function F(x =", "Class", "Class C\n(",
