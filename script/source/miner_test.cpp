@@ -206,6 +206,17 @@ TEST_F(MinerTest, EndlessInheritanceEnds) {
             std::to_string(i) + "()\nEnd Sub\nEnd Class\n";
   }
   EXPECT_EQ(Mine(text)->GetClasses().Count(), 3000);
+
+  // Each class needs code for each interface that it has inherited.
+  text = "Class Base\n";
+  for (int i = 0; i < 1000; i++) text += "Implements I" + std::to_string(i) + "\n";
+  text += "End Class\n";
+  for (int i = 0; i < 200; i++) {
+    text += "Class C" + std::to_string(i) + "\nInherits Base\nEnd Class\n";
+  }
+  const SmartRef<ModuleInfo> module = Mine(text);
+  EXPECT_TRUE(module->FindClass("C0")->GetSuperclass());
+  EXPECT_FALSE(module->FindClass("C199")->GetSuperclass());
 }
 
 TEST_F(MinerTest, HostDeclarations) {
