@@ -2,9 +2,11 @@
 
 #include <pthread.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdint>
 
 namespace platform {
@@ -22,17 +24,15 @@ struct StackRange {
 // A stack without limit may grow until it comes near other memory, which the system can put
 // anywhere below it later: count on this much only.
 constexpr std::uintptr_t kUnlimitedStack = 64u << 20;
-// The distance that the system keeps between a growing stack and other memory.
-constexpr std::uintptr_t kGrowthGap = 1u << 20;
 
 // What the system needs for a call on the way to a signal handler or into the C library.
 constexpr std::size_t kReserve = 16u << 10;
 
-// The main thread's stack gets its addresses only as it grows, and other memory may have taken them
-// by then. One write at the end is enough to have them all.
-__attribute__((noinline)) void ReserveStack(std::size_t size) {
-  volatile char* const end = static_cast<char*>(__builtin_alloca(size));
-  *end = 0;
+// Makes the main thread's stack reach down to an address. Otherwise it grows only when it is used,
+// and other memory may lie there by then. The system is asked to write something there, since that
+// only fails where there is no room, and doesn't end the process.
+bool GrowStack(std::uintptr_t address) {
+  return syscall(SYS_getcpu, address, nullptr, nullptr) == 0 || errno != EFAULT;
 }
 
 StackRange FindStack() {
@@ -53,10 +53,13 @@ StackRange FindStack() {
   rlimit limit;
   const bool isMainThread = gettid() == getpid();
   if (isMainThread && getrlimit(RLIMIT_STACK, &limit) == 0 && limit.rlim_cur == RLIM_INFINITY) {
-    range.lowest = std::max(range.lowest + kGrowthGap, range.end - kUnlimitedStack);
+    range.lowest = std::max(range.lowest, range.end - kUnlimitedStack);
   }
   const auto here = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
-  if (isMainThread && here > range.lowest + kReserve) ReserveStack(here - range.lowest - kReserve);
+  while (isMainThread && range.lowest + 2 * kReserve < here &&
+         !GrowStack(range.lowest + kReserve)) {
+    range.lowest += kReserve;
+  }
   return range;
 }
 

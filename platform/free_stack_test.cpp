@@ -32,28 +32,30 @@ void ExpectUsable(std::size_t atLeast) {
   EXPECT_LE(FreeStackBelow(used), free - used);
 }
 
+void TakeAllAddresses() {
+  for (std::size_t size = 1u << 30; size >= 1u << 16;) {
+    const int flags = MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE;
+    if (mmap(nullptr, size, PROT_READ, flags, -1, 0) == MAP_FAILED) size /= 2;
+  }
+}
+
 // The first test, since a stack that has once grown stays.
 TEST(FreeStackTest, TheMainThreadCanUseItWhenNoAddressesAreLeft) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "the checks need addresses of their own";
 #endif
-  GetFreeStack();
-  struct Block {
-    void* start;
-    std::size_t size;
-  };
-  static Block blocks[4096];
-  std::size_t count = 0;
-  for (std::size_t size = 1u << 30; size >= 1u << 16 && count < std::size(blocks);) {
-    void* const start = mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (start == MAP_FAILED) {
-      size /= 2;
-    } else {
-      blocks[count++] = {start, size};
+  for (const bool isFoundBefore : {false, true}) {
+    const pid_t child = fork();
+    if (child == 0) {
+      if (isFoundBefore) GetFreeStack();
+      TakeAllAddresses();
+      ExpectUsable(isFoundBefore ? 1u << 20 : 0);
+      _exit(HasFailure());
     }
+    int status = 0;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0) << isFoundBefore;
   }
-  ExpectUsable(1u << 20);
-  for (std::size_t i = 0; i < count; i++) munmap(blocks[i].start, blocks[i].size);
 }
 
 TEST(FreeStackTest, TheMainThreadCanUseWhatIsReported) {

@@ -98,6 +98,7 @@ TEST_P(LanguageTest, ReportsItsErrors) {
                 engine.errors[0].line >= expected.line &&
                 engine.errors[0].line <= expected.lastLine + 1)
         << "line " << expected.line + 1 << " gives " << Describe(engine.errors);
+    EXPECT_EQ(CountFailedAssertions(), 0u);
   }
 }
 

@@ -30,8 +30,9 @@ class SlicedRun {
   bool IsRunning() { return mSlices.IsRunning(); }
 
  private:
-  // An exception may have to leave as many functions as fit into it, and no slice ends meanwhile.
-  static constexpr std::size_t kStackSize = 1u << 20;
+  // What a main thread usually has, so that scripts can go as deep as in one piece. With more, an
+  // exception would have more functions to leave, and no slice ends meanwhile.
+  static constexpr std::size_t kStackSize = 8u << 20;
 
   TimeSlices mSlices;
   // Kept here, so that what it holds is released on the thread that ends the run.

@@ -13,11 +13,17 @@
 
 namespace {
 
+constexpr std::int32_t kNoToken = 0;
+
 std::int32_t current;
-bool isBehindEnd;  // of the class or module around a procedure that has no end of its own
+std::int32_t behindCurrent = kNoToken;  // read already
 
 void Advance() {
-  current = NextToken();
+  current = behindCurrent == kNoToken ? NextToken() : std::exchange(behindCurrent, kNoToken);
+}
+
+void PutBack(std::int32_t token) {
+  behindCurrent = std::exchange(current, token);
 }
 
 bool Take(std::int32_t token) {
@@ -43,10 +49,8 @@ void SkipLine() {
 // Whether the block ends here, such as a class at End Class. Lines that begin with End are passed
 // over.
 bool EndsHere(std::int32_t keyword) {
-  while (std::exchange(isBehindEnd, false) || Take(TK_END)) {
+  while (Take(TK_END)) {
     const bool isEnd = current == keyword;
-    const bool isProcedure = keyword == TK_SUB || keyword == TK_FUNCTION;
-    if (isProcedure && (current == TK_CLASS || current == TK_MODULE)) return isBehindEnd = true;
     SkipLine();
     if (isEnd) return true;
   }
@@ -197,13 +201,40 @@ FunctionRef TakeHeader(ClassInfo* owner) {
   return function;
 }
 
+// What no line of a procedure's body begins with.
+bool BeginsDeclaration(std::int32_t token) {
+  switch (token) {
+    case TK_SUB:
+    case TK_FUNCTION:
+    case TK_CLASS:
+    case TK_INTERFACE:
+    case TK_MODULE:
+    case TK_PUBLIC:
+    case TK_PRIVATE:
+    case TK_PROTECTED:
+      return true;
+    default:
+      return false;
+  }
+}
+
+// Up to End Sub or End Function. Where that is missing, the next declaration is known nevertheless,
+// so that the parser comes as far as to the fault itself.
+void SkipBody(std::int32_t keyword) {
+  for (; current != kEndOfText && !BeginsDeclaration(current); SkipLine()) {
+    if (!Take(TK_END)) continue;
+    if (current == keyword) return SkipLine();
+    if (BeginsDeclaration(current)) return PutBack(TK_END);  // of the class around it, for one
+  }
+}
+
 FunctionRef MineProcedure(ClassInfo* owner, Visibility visibility) {
   const std::int32_t keyword = current;
   FunctionRef function = TakeHeader(owner);
   function->visibility = visibility;
   if (owner) function->callKind = CallKind::kVirtual;
   SkipLine();
-  while (!EndsHere(keyword)) SkipLine();  // its body
+  SkipBody(keyword);
   return function;
 }
 
@@ -399,7 +430,7 @@ SmartRef<ModuleInfo> MineModule() {
 }
 
 void MineProgram(ModuleInfo& program) {
-  for (Advance(); !EndsHere(kEndOfText);) {
+  for (Advance(); current != kEndOfText;) {
     if (current == TK_SUB || current == TK_FUNCTION) {
       program.AddFunction(MineProcedure(nullptr, Visibility::kPublic));
     } else if (current == TK_CLASS || current == TK_INTERFACE) {

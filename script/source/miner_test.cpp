@@ -98,10 +98,14 @@ TEST_F(MinerTest, Headers) {
 }
 
 TEST_F(MinerTest, BodiesArePassedOver) {
-  EXPECT_EQ(Functions("x = 1\nSub F()\nIf a Then\nEnd If\nEnd\ns = \"\nEnd Sub\n\"\n' \" End Sub\n"
-                      "End Sub\nFunction G() As Integer\nSelect Case 1\nEnd Select\nSub X()\n"
-                      "End Function\nSub H()\nSub I()\n"),
-            "F(); G() Integer; H()");
+  EXPECT_EQ(
+      Functions("x = 1\nSub F()\nIf a Then\nEnd If\nEnd\ns = \"\nEnd Sub\n\"\n' \" End Sub\n"
+                "End Sub\nFunction G() As Integer\nSelect Case 1\nEnd Select\nEnd Function\n"),
+      "F(); G() Integer");
+  // Without its own end, it goes on to the next declaration, or to the end of what is around it.
+  EXPECT_EQ(Functions("Module M\nSub F()\nIf a Then\nPrivate Sub G()\nEnd Function\n"
+                      "Function H() As Integer\nEnd Module\nSub I()\nSub J()\n"),
+            "M.F(); M.H() Integer; I(); J()");
   // Without its end, a block goes on to that of the text.
   for (const char* const text :
        {"Sub", "Sub F(", "Sub F(x As", "Function F(x =", "Class", "Class C\n(",
@@ -202,6 +206,17 @@ TEST_F(MinerTest, EndlessInheritanceEnds) {
             std::to_string(i) + "()\nEnd Sub\nEnd Class\n";
   }
   EXPECT_EQ(Mine(text)->GetClasses().Count(), 3000);
+
+  // Each class needs code for each interface that it has inherited.
+  text = "Class Base\n";
+  for (int i = 0; i < 1000; i++) text += "Implements I" + std::to_string(i) + "\n";
+  text += "End Class\n";
+  for (int i = 0; i < 200; i++) {
+    text += "Class C" + std::to_string(i) + "\nInherits Base\nEnd Class\n";
+  }
+  const SmartRef<ModuleInfo> module = Mine(text);
+  EXPECT_TRUE(module->FindClass("C0")->GetSuperclass());
+  EXPECT_FALSE(module->FindClass("C199")->GetSuperclass());
 }
 
 TEST_F(MinerTest, HostDeclarations) {

@@ -10,7 +10,7 @@ namespace {
 // Names that have been declared so far, in upper case, for those that may stand only once.
 std::unordered_set<std::string> declaredTypes;
 std::unordered_set<std::string> declaredProcedures;
-std::unordered_set<std::string> declaredHeaders;  // of the current class or interface
+std::unordered_set<std::string> declaredMethods;  // of the current interface
 
 std::string FoldName(const ScriptString& name) {
   std::string folded(name.View());
@@ -36,8 +36,8 @@ ScriptString MangleParameters(ScriptString name, const SemRef& parameters) {
 }
 
 // Where procedures of the program would have the same link name, calls couldn't tell them apart.
-void DeclareProcedure(const ScriptString& procedure, const SemRef& parameters) {
-  ScriptString name = MangleParameters(procedure, parameters);
+void DeclareProcedure(ScriptString name, const SemRef& parameters) {
+  name = MangleParameters(std::move(name), parameters);
   const SrcContext& context = *CurrentContext;
   if (context.currentClass) name = MangleMemberName(context.currentClass->GetName(), name);
   if (context.currentModule) name = MangleMemberName(context.currentModule->GetName(), name);
@@ -95,12 +95,6 @@ SemRef BeginCatch(const SemRef& name, const SemRef& type) {
   return {};
 }
 
-// Names, of constants too, are no default values: callers couldn't leave the argument out.
-SemRef DefaultValue(const SemRef& value) {
-  if (!value || !value->GetOperand().IsConstant()) ReportCompileError(kErrorDefaultValue);
-  return value;
-}
-
 SemRef AddConstant(const SemRef& name, const SemRef& value) {
   DeclareConstant(name, value);
   return {};
@@ -108,14 +102,13 @@ SemRef AddConstant(const SemRef& name, const SemRef& value) {
 
 SemRef BeginClass(const SemRef& name) {
   DeclareTypeName(name);
-  declaredHeaders.clear();
   TranslateClassHeader(name);
   return {};
 }
 
 SemRef BeginInterface(const SemRef& name) {
   DeclareTypeName(name);
-  declaredHeaders.clear();
+  declaredMethods.clear();
   OpenScope(ScopeKind::kClass);
   return {};
 }
@@ -146,11 +139,15 @@ SemRef BeginHeader() {
   return {};
 }
 
-SemRef EndHeader(const SemRef& name, const SemRef& parameters) {
+SemRef EndHeader() {
   CloseScope();
-  const std::string header = FoldName(MangleParameters(name->ToString(), parameters));
-  if (!declaredHeaders.insert(header).second) ReportCompileError(kErrorDeclaredTwice);
   return {};
+}
+
+SemRef EndInterfaceMethod(const SemRef& name, const SemRef& parameters) {
+  const std::string method = FoldName(MangleParameters(name->ToString(), parameters));
+  if (!declaredMethods.insert(method).second) ReportCompileError(kErrorDeclaredTwice);
+  return EndHeader();
 }
 
 SemRef IntegerConstant(std::int32_t value) {

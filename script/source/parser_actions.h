@@ -19,7 +19,6 @@ SemRef SetByRefType(SemRef parameter, const SemRef& type);
 SemRef BeginCatch(const SemRef& name, const SemRef& type);
 
 // Declarations.
-SemRef DefaultValue(const SemRef& value);
 SemRef AddConstant(const SemRef& name, const SemRef& value);  // an empty value
 SemRef BeginClass(const SemRef& name);
 SemRef BeginInterface(const SemRef& name);
@@ -27,9 +26,10 @@ SemRef BeginModule(const SemRef& name);
 SemRef Inherits(const SemRef& superclassName);
 SemRef DeclareEventMember(const SemRef& name, const SemRef& type);
 
-// Events, whose names must differ, and the methods of interfaces.
+// Headers without a body, whose parameters have a scope of their own.
 SemRef BeginHeader();
-SemRef EndHeader(const SemRef& name, const SemRef& parameters);
+SemRef EndHeader();
+SemRef EndInterfaceMethod(const SemRef& name, const SemRef& parameters);
 
 // Constants.
 SemRef IntegerConstant(std::int32_t value);

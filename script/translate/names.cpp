@@ -25,95 +25,89 @@ SemRef TranslateStringLiteral(const SemRef& literal) {
 
 namespace {
 
-// A call by name. The functions of the innermost place that takes the arguments are meant.
-class NamedCall {
- public:
-  NamedCall(const SemRef& arguments, bool valueUsed)
-      : mArguments(arguments), mValueUsed(valueUsed) {}
-
-  // The call, or an empty handle if none of the functions takes the arguments.
-  SemRef Try(const FunctionList& functions, const SemRef& receiver = {}) {
-    if (functions.IsEmpty()) return {};
-    const SemRef arguments = ValueListAppend(receiver, mArguments);
-    const FunctionRef function = MatchSignature(functions, arguments);
-    mError = kErrorNoMatchingFunction;
-    return function ? Emit(function, arguments) : SemRef();
-  }
-
-  SemRef Emit(const FunctionRef& function, const SemRef& arguments) const {
-    if (!mValueUsed && !function->GetType().Is(TypeKind::kNone)) {
-      ReportCompileError(kErrorUnusedResult);
-    }
-    SemRef call = MakeRef<SemCode>();
-    SemCode& code = *call->AsCode();
-    code.SetResult(EmitCall(function, arguments, code));
-    return call;
-  }
-
-  // What to report when nothing was found.
-  std::uint8_t Error() const { return mError; }
-
- private:
-  const SemRef& mArguments;
-  bool mValueUsed;
-  std::uint8_t mError = kErrorUnknownName;
+struct Call {
+  FunctionRef function;  // an empty handle if nothing was found
+  SemRef arguments;
+  std::uint8_t error = kErrorUnknownName;  // to report then
 };
 
-// An event or a method of the class that is being translated.
-SemRef TryOwnMember(const ScriptString& name, const SemRef& arguments, NamedCall& call) {
-  const ClassRef& own = CurrentContext->currentClass;
-  const SemRef self = SelfValue();
-  if (!own || !self) return {};
-  if (const FunctionRef event = own->FindEvent(name.View())) {
-    return call.Emit(event, ValueListAppend(self, arguments));
-  }
-  return call.Try(own->FindMethods(name.View()), self);
+// Sets the call to the function that takes the arguments. Whether there is one.
+bool Find(const FunctionList& functions, const SemRef& arguments, Call& call) {
+  if (functions.IsEmpty()) return false;
+  call = {MatchSignature(functions, arguments), arguments, kErrorNoMatchingFunction};
+  return call.function.IsValid();
 }
 
-// One of the innermost place that knows the name.
-SemRef TryProcedures(const ScriptString& name, const SemRef& arguments, NamedCall& call) {
+// An event or a method of the class that is being translated, or else a function of the innermost
+// place that has one for these arguments.
+Call FindCall(const ScriptString& name, const SemRef& arguments) {
   const SrcContext& context = *CurrentContext;
-  if (SemRef member = TryOwnMember(name, arguments, call)) return member;
-  if (context.currentModule) {
-    if (SemRef found = call.Try(context.currentModule->FindFunctions(name.View()))) return found;
+  Call call;
+  const ClassRef& own = context.currentClass;
+  const SemRef self = SelfValue();
+  if (own && self) {
+    const SemRef all = ValueListAppend(self, arguments);
+    if (const FunctionRef event = own->FindEvent(name.View())) return {event, all};
+    if (Find(own->FindMethods(name.View()), all, call)) return call;
   }
-  return call.Try(context.programModule->FindFunctions(name.View()));
+  if (context.currentModule &&
+      Find(context.currentModule->FindFunctions(name.View()), arguments, call)) {
+    return call;
+  }
+  Find(context.programModule->FindFunctions(name.View()), arguments, call);
+  return call;
 }
 
-// What is nearest counts, and variables come before all else. Only a variable that stands alone in
-// a line gives way, since it does nothing there.
+SemRef TranslateCall(const Call& call) {
+  SemRef value = MakeRef<SemCode>();
+  SemCode& code = *value->AsCode();
+  code.SetResult(EmitCall(call.function, call.arguments, code));
+  return value;
+}
+
+SemRef TranslateCast(const ClassRef& target, const SemRef& arguments, bool valueUsed) {
+  if (!valueUsed) ReportCompileError(kErrorUnusedResult);
+  SemRef cast = MakeRef<SemCode>();
+  SemCode& code = *cast->AsCode();
+  code.SetResult(TranslateCast(target, arguments, code));
+  return cast;
+}
+
+bool HasResult(const FunctionRef& function) {
+  return !function->GetType().Is(TypeKind::kNone);
+}
+
+// What is nearest counts, and variables come before all else, but where they make no sense: only an
+// array takes arguments, so `dog = Dog(pet)` is a cast; and a statement that is nothing but a
+// variable does nothing, so a Sub is meant.
 SemRef ResolveName(const SemRef& name, const SemRef& arguments, bool valueUsed) {
   const SrcContext& context = *CurrentContext;
   const ScriptString text = name->ToString();
-  const SemRef variable = LookupIdentifier(name);
-  // Only an array takes arguments, so `dog = Dog(pet)` is a cast.
-  const bool isCast = variable && arguments && !variable->GetType().Is(TypeKind::kArray) &&
-                      context.programModule->FindClass(text.View());
-  NamedCall call(arguments, valueUsed);
-  if (variable && !valueUsed && !arguments) {
-    if (SemRef found = TryProcedures(text, arguments, call)) return found;
-  }
-  if (variable && !isCast) {
-    return arguments ? TranslateArrayElement(variable, arguments) : variable;
+  const ClassRef named = context.programModule->FindClass(text.View());
+  if (const SemRef variable = LookupIdentifier(name)) {
+    if (!valueUsed) {
+      const Call call = FindCall(text, arguments);
+      if (call.function && !HasResult(call.function)) return TranslateCall(call);
+    }
+    if (!arguments) return variable;
+    const bool isCast = named && !variable->GetType().Is(TypeKind::kArray);
+    return isCast ? TranslateCast(named, arguments, valueUsed)
+                  : TranslateArrayElement(variable, arguments);
   }
   if (const IROperand* const constant = context.currentScope->LookupConstant(text.View())) {
     const SemRef value = MakeRef<SemConstant>(*constant);
     return constant->GetType().Is(TypeKind::kString) ? TranslateStringLiteral(value) : value;
   }
-  if (const ClassRef named = context.programModule->FindClass(text.View())) {
-    if (arguments) {
-      if (!valueUsed) ReportCompileError(kErrorUnusedResult);
-      SemRef cast = MakeRef<SemCode>();
-      SemCode& code = *cast->AsCode();
-      code.SetResult(TranslateCast(named, arguments, code));
-      return cast;
-    }
-    if (context.currentClass) return name;  // whose ancestor's method may follow
-  }
+  if (named && arguments) return TranslateCast(named, arguments, valueUsed);
+  if (named && context.currentClass) return name;  // whose ancestor's method may follow
 
-  if (SemRef found = TryProcedures(text, arguments, call)) return found;
-  ReportCompileError(call.Error());
-  return MakeRef<SemCode>();
+  const Call call = FindCall(text, arguments);
+  if (!call.function) {
+    ReportCompileError(call.error);
+    return MakeRef<SemCode>();
+  }
+  if (!valueUsed && HasResult(call.function)) ReportCompileError(kErrorUnusedResult);
+  return TranslateCall(call);
 }
 
 }  // namespace

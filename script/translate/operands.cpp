@@ -23,7 +23,7 @@ bool MayRunProgram(const IRInstruction& instruction) {
         case RuntimeRoutine::RuntimeLockUnlockObjects:
         case RuntimeRoutine::RuntimeNewObject:
         case RuntimeRoutine::RuntimeDisposeArray:
-        case RuntimeRoutine::RuntimeRemoveArrayElement:  // Pop: elements move
+        case RuntimeRoutine::RuntimeRemoveArrayElement:  // of Pop, after which indexes can be wrong
           return true;
         default:
           return false;

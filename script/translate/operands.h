@@ -8,7 +8,8 @@
 SemRef TakeOperand(const SemRef& value, SemCode& code);
 
 // Whether code of the program may run while these are computed: a procedure, or the destructor of
-// an object that is released on the way. Then nothing that is only borrowed is sure to live on.
+// an object that is released on the way. Then nothing that is only borrowed is sure to live on, and
+// elements may lie elsewhere. An array's Pop counts, too.
 bool MayRunProgram(const SemRef& values);
 bool MayRunProgram(const IRInstruction& instruction);
 

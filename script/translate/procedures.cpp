@@ -105,15 +105,17 @@ void EmitParameterCast(const SemRef& parameter, SemCode& code) {
 void EmitParameterCasts(const ScriptString& name, const ScriptString& linkName,
                         std::span<const SemRef> parameters, SemCode& code) {
   const ClassRef& owner = CurrentContext->currentClass;
-  if (!owner) return;
+  const auto namesClass = [](const SemRef& parameter) {
+    const TypeDescriptor type = parameter->GetType();
+    return type.Is(TypeKind::kObject) && !type.className.IsEmpty();
+  };
+  if (!owner || std::none_of(parameters.begin() + 1, parameters.end(), namesClass)) return;
   for (const FunctionRef& method : owner->FindMethods(name.View())) {
     if (!EqualNames(method->GetName().View(), linkName.View())) continue;
-    FunctionList originals;
-    bool isSought = false;
+    const FunctionList originals = FindOriginals(*method);
     for (std::size_t i = 1; i < parameters.size(); i++) {
       const TypeDescriptor type = parameters[i]->GetType();
-      if (!type.Is(TypeKind::kObject) || type.className.IsEmpty()) continue;
-      if (!std::exchange(isSought, true)) originals = FindOriginals(*method);
+      if (!namesClass(parameters[i])) continue;
       const bool isOther =
           std::any_of(originals.begin(), originals.end(), [&](const FunctionRef& original) {
             return !IsSameType(original->GetParameters()[static_cast<int>(i)]->GetType(), type);

@@ -1,7 +1,14 @@
 // Arguments, default values, ByRef and overloaded functions.
 
+Const Limit = 5
+
 Function Describe(name As String, count As Integer = 1, mark As String = "!") As String
   Return name + " " + Str(count) + mark
+End Function
+
+// The name of a constant is no default value.
+Function Capped(n As Integer = Limit) As Integer
+  Return Min(n, Limit)
 End Function
 
 Sub Swap(ByRef a As Integer, ByRef b As Integer)
@@ -92,6 +99,8 @@ Print Str(Fibonacci(20))              // expect: 6765
 Print Str(Max(Fibonacci(Fibonacci(6)), Half(3, 4)))   // error 9
 Print Str(Fibonacci(Fibonacci(6)))    // expect: 21
 
+Print Str(Capped(7))                  // expect: 5
+a = Capped()                          // error 9
 text = Describe()                     // error 9
 text = Describe("a", 1, "b", 2)       // error 9
 text = Kind(flag)                     // error 9

@@ -6,7 +6,7 @@ Const Below = -2.5
 
 Dim count, Copies As Integer
 Dim text As String
-Dim changeOuter As Integer  // hides no statement
+Dim changeOuter, show, half As Integer
 
 Sub ShowLocal()
   Const Limit = 7
@@ -19,9 +19,17 @@ Sub ChangeOuter()
   count = count + 1
 End Sub
 
+Sub Show(text As String)
+  Print text
+End Sub
+
 Function Area(width As Integer, height As Integer) As Integer
   Dim width As Integer     // error 22
   Return width * height
+End Function
+
+Function Half() As Integer
+  Print "never"
 End Function
 
 Const Wrong = count        // error 11
@@ -39,6 +47,9 @@ Print text + greeting      // expect: HiHi
 
 count                      // does nothing
 limit                      // this neither
+half                       // a variable hides a function of its name, but no Sub
+show = 1
+Show "shown"               // expect: shown
 Print "still here"         // expect: still here
 
 // A function can also be called with a point behind its first argument.
@@ -50,4 +61,5 @@ missing = 1                // error 11
 Missing 1                  // error 11
 Print text.Missing         // error 11
 Area(1, 2)                 // error 31
+count = Half(1)            // error 16
 Limit = 5                  // error 11

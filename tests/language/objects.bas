@@ -50,9 +50,10 @@ Sub Greet(animal As Animal)
   Print "hello, " + animal.Name
 End Sub
 
-Sub Take(thing As Object)
-  If thing IsA Animal Then
-    Print "took " + Animal(thing).Name
+// A variable doesn't hide the cast of the same name.
+Sub Take(animal As Object)
+  If animal IsA Animal Then
+    Print "took " + Animal(animal).Name
   End If
 End Sub
 

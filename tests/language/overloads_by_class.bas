@@ -3,7 +3,8 @@
 
 Interface Host
   Sub Greet(x As Guest)
-  Sub Greet(y As Friend)
+  Sub Greet(x As Friend)
+  Sub GREET(other As Friend)  // error 22
 End Interface
 
 Class Guest

@@ -102,7 +102,8 @@ Print Str(i)  // expect: 3
 Select Case i
 End Select
 
-
+Select Case Change(i)  // error 2
+End Select             // with it
 Select Case c  // error 12
 Case c         // with it
 End Select     // with it
