@@ -350,7 +350,7 @@ void FBL_DataBase::Flush() {
   for (FBL_DataFile* const file : files) file->WriteTables();
 
   if (!mUndoLog->IsAsFlushed()) {
-    // One of the two that can't be lost, and one that must go to the disk anyway if there is any.
+    // Into a file that can't be lost, as indexes can, and that must go to the disk anyway.
     FBL_DataFile& file = mDataFile->HasChanged() ? *mDataFile : *mDescriptionFile;
     file.StoreLogNumber(mUndoLog->GetNextNumber());
   }

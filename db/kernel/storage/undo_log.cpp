@@ -160,7 +160,7 @@ bool FBL_UndoLog::IsGone(u32 role) const {
   return (role == kIndex || role == kBlob) && !platform::FileExists(mContainers[role]);
 }
 
-// Not so for a copy that was made while the database was open, and put back beside a later log.
+// False beside a copy that was made while the database was open, before a later flush.
 bool FBL_UndoLog::IsOfThisTime(u32 number) const {
   const u32 inDescription = FBL_DataFile::PeekLogNumber(mContainers[kDescription]);
   const u32 inData = FBL_DataFile::PeekLogNumber(mContainers[kData]);

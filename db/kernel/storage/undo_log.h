@@ -54,8 +54,8 @@ class FBL_UndoLog {
   // Whether the containers hold all that was there at the last flush, and that is known.
   bool IsAsFlushed() const { return !mHasRecords && !mIsDoubtful; }
 
-  // What a container must know to be taken back by this log; undo_log.cpp tells more. Until the log
-  // is emptied, both numbers are right, then only the next one.
+  // The containers know their log by this number, or by the next one when they have been flushed
+  // and the log isn't empty yet. undo_log.cpp tells who stores it where.
   u32 GetNumber() const { return mNumber; }
   u32 GetNextNumber() const { return mNumber + 1; }
   void Empty();   // the containers are on the disk as they shall be
