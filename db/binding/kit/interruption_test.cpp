@@ -472,24 +472,36 @@ TEST_F(InterruptionTest, OpensWithoutRoomForALog) {
   Build();
   const std::string saved = Describe(*database);
   database->Close();
-  const Files files = ownFolder.ReadFiles();
   bool isFull = true;
   WatchedDisk disk{folder, [&isFull](const DiskChange& change) {
                      return !isFull || change.kind != DiskChange::kWrite ||
                             change.file != "test.ydb.undo";
                    }};
   watchedDisk = &disk;
-  for (const i32 expected : {i32{platform::kDiskFull}, 0}) {
-    isFull = true;
-    ASSERT_EQ(CodeOf([this] { Open(); }), 0);
-    EXPECT_EQ(Describe(*database), saved);
-    isFull = expected != 0;
-    CodeOf([this] { Run("delete from City where Zip = 1"); });
-    EXPECT_EQ(CodeOf([this] { database->Close(); }), expected);
-  }
-  watchedDisk = nullptr;
   Open();
-  EXPECT_NE(Describe(*database), saved);
+  CodeOf([this] { Run("delete from City where Zip = 1"); });
+  EXPECT_EQ(CodeOf([this] { database->Close(); }), platform::kDiskFull);
+  Open();
+  EXPECT_EQ(Describe(*database), saved);
+  isFull = false;
+  Run("delete from City where Zip = 1");
+  const std::string changed = Describe(*database);
+  database->Close();
+  watchedDisk = nullptr;
+  EXPECT_NE(changed, saved);
+  CheckLeft({changed});
+}
+
+TEST_F(InterruptionTest, ClosingKeepsTheLastFlushWhenNothingCanBeWritten) {
+  Build();
+  const std::string saved = Describe(*database);
+  Run("delete from City where Zip = 1");
+  WatchedDisk disk{folder,
+                   [](const DiskChange& change) { return change.kind != DiskChange::kWrite; }};
+  watchedDisk = &disk;
+  EXPECT_EQ(CodeOf([this] { database->Close(); }), platform::kDiskFull);
+  watchedDisk = nullptr;
+  CheckLeft({saved});
 }
 
 // The system forgets what it couldn't bring to the disk: asked again, it reports success.

@@ -129,16 +129,20 @@ TEST_F(ObjectEncryptionTest, ObjectsFollowTheKeyOfTheDatabase) {
 
 TEST_F(ObjectEncryptionTest, AMissingKeyStopsADeletionAndNothingElse) {
   Object& target = Create("Target", {kTypeString});
-  Object& source = Create("Source", {});
-  source.CreateField("To", kTypeObjectPtr, {.target = &target, .control = OBL_Link::kSetNull});
   Add(target, {"one"});
-  Add(source, {"1"});
-  source.ChangeKey(nullptr, Key("secret"));
+  for (const auto& [name, control] :
+       {std::pair("Part", OBL_Link::kCascade), std::pair("Locked", OBL_Link::kSetNull)}) {
+    Object& source = Create(name, {});
+    source.CreateField("To", kTypeObjectPtr, {.target = &target, .control = control});
+    Add(source, {"1"});
+  }
+  Table("Locked").ChangeKey(nullptr, Key("secret"));
   Reopen();
   EXPECT_EQ(CodeOf([this] { Table("Target").DeleteAllRecords(); }), kErrorWrongEncryptionKey);
   Add(Table("Target"), {"two"});
   Reopen();
   EXPECT_EQ(Rows(Table("Target")), (Expected{"one", "two"}));
+  EXPECT_EQ(Rows(Table("Part")), Expected{"1"});
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "object/base_object.h"
 #include "object/delete_records.h"
 #include "object/object_database.h"
+#include "object/object_pointer.h"
 
 // Marks a record as being deleted for a scope. Records that cascade to one another in a ring are
 // met again on the way round.
@@ -232,6 +233,10 @@ bool OBL_BaseObject::StandsAlone() const {
 
 bool OBL_BaseObject::AllowsDeletionOfAll() {
   for (OBL_Link* const link : mLinks) {
+    // Records that point here will go too, or be changed.
+    const auto* const pointer = dynamic_cast<const F_ObjectPTR*>(link);
+    auto* const owner = pointer ? static_cast<OBL_BaseObject*>(pointer->GetOwner()) : nullptr;
+    if (owner && owner != this && owner->GetRecordCount() != 0) owner->RequireKey();
     if (!link->AllowsDeletionOfAll(this)) return false;
   }
   for (OBL_BaseObject* const child : mChildren) {

@@ -14,8 +14,8 @@
 //          28  u32  password hash, two words
 //          36  u32  1 while the file is open: found at opening, it tells of a crash
 //          40  u32  1 when the database's structure is enciphered
-//          44  u32  the number of the undo log that belongs to the file, in the machine's order; 0
-//                   in a description file that is closed
+//          44  u32  in the description and the data file: a number that tells whether an undo log
+//                   is theirs (undo_log.cpp), in the machine's order
 //   48    zeros
 //   1024  segments: number n, from 1, begins at 1024 + (n - 1) * S
 //
@@ -285,18 +285,13 @@ void FBL_DataFile::Open() {
   }
 }
 
-void FBL_DataFile::Close() {
-  if (mOpenCount != 1) {
-    FBL_FileWin::Close();
-    return;
-  }
-  // Whatever fails, the file ends closed. It stays marked as open then.
+// Whatever fails, the file ends closed: without its tables, all segments would count as free. It
+// stays marked as open then.
+template <class Steps>
+void FBL_DataFile::CloseAfter(Steps steps) {
   std::exception_ptr failure;
   try {
-    WriteBackEmbeddedFiles();
-    WriteTables();
-    OnFlushed();
-    StoreOpenWord(0);
+    steps();
   } catch (...) {
     failure = std::current_exception();
   }
@@ -305,19 +300,26 @@ void FBL_DataFile::Close() {
   if (failure) std::rethrow_exception(failure);
 }
 
+void FBL_DataFile::Close() {
+  if (mOpenCount != 1) {
+    FBL_FileWin::Close();
+    return;
+  }
+  CloseAfter([this] {
+    WriteBackEmbeddedFiles();
+    WriteTables();
+    OnFlushed();
+    StoreOpenWord(0);
+  });
+}
+
 void FBL_DataFile::Abandon(bool isAsFlushed) {
   for (FBL_EmbededFile* const file : mEmbeddedFiles) file->GetCache().DropFileBlocks(*file);
   GetCache().DropFileBlocks(*this);
-  ForgetTables();
   mOpenCount = 1;
-  // Closed whatever fails: without its tables, the file would take all segments for free ones.
-  try {
+  CloseAfter([&] {
     if (isAsFlushed) StoreOpenWord(0);
-  } catch (...) {
-    FBL_FileWin::Close();
-    throw;
-  }
-  FBL_FileWin::Close();
+  });
 }
 
 // --- Writing
@@ -500,16 +502,17 @@ void FBL_DataFile::LoadTables() {
 void FBL_DataFile::StoreOpenWord(u32 word) {
   if (mReadOnly) return;
   if (mUndoLog && mRole == FBL_UndoLog::kDescription) {
-    StoreLogNumber(word == 0 ? 0 : mUndoLog->GetNumber());
+    const u32 number = word == 0 ? 0 : mUndoLog->GetNumber();
+    FBL_FileWin::WriteAt(&number, kLogNumberOffset, sizeof number);
   }
   u8 bytes[4];
   StoreStored<u32>(bytes, word, mIsSwapped);
   FBL_FileWin::WriteAt(bytes, kOpenWordOffset, sizeof bytes);
 }
 
-// Past the undo log, too.
 void FBL_DataFile::StoreLogNumber(u32 number) {
   FBL_FileWin::WriteAt(&number, kLogNumberOffset, sizeof number);
+  mHasChanged = true;
 }
 
 u32 FBL_DataFile::PeekLogNumber(const std::string& path) {

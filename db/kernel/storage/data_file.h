@@ -139,7 +139,8 @@ class FBL_DataFile : public FBL_FileWin {
   // Whether there is a container that is open, or was when a process ended.
   static bool IsMarkedOpen(const std::string& path);
 
-  // Tells which undo log belongs to the container: 0 when nothing does.
+  // The number of the undo log that the container knows, 0 for none. Stored at once, and past the
+  // log.
   static u32 PeekLogNumber(const std::string& path);
   void StoreLogNumber(u32 number);
 
@@ -189,6 +190,8 @@ class FBL_DataFile : public FBL_FileWin {
   void ConvertFilesTable();
   void ResizeFilesTable(i32 count);
   void ForgetTables();
+  template <class Steps>
+  void CloseAfter(Steps steps);
   void StoreOpenWord(u32 word);
   void CountFiles();
   template <class Visit>

@@ -201,7 +201,8 @@ void FBL_DataBase::OpenFiles(const char* path, const char* password) {
   const Log::Paths paths = GetPaths(path);
   const char* const description = paths[Log::kDescription].c_str();
   FBL_FileWin file(description);
-  FBL_OpenedFile(file).Close();  // tells what is wrong with the path
+  file.Open();  // tells what is wrong with the path
+  file.Close();
   // The undo log must wait for the data: it can be played back only once.
   const auto peeked = FBL_DataFile::PeekHeader(description);
   if (peeked && HasFile(peeked->storageMode, Log::kData) &&
@@ -348,8 +349,10 @@ void FBL_DataBase::Flush() {
   for (FBL_DataFile* const file : files) file->WriteBackEmbeddedFiles();
   for (FBL_DataFile* const file : files) file->WriteTables();
 
-  for (FBL_DataFile* const file : files) {
-    if (file->HasChanged()) file->StoreLogNumber(mUndoLog->GetNextNumber());
+  if (!mUndoLog->IsAsFlushed()) {
+    // Into a file that can't be lost, as indexes can, and that must go to the disk anyway.
+    FBL_DataFile& file = mDataFile->HasChanged() ? *mDataFile : *mDescriptionFile;
+    file.StoreLogNumber(mUndoLog->GetNextNumber());
   }
 
   // The system forgets what it couldn't bring to the disk: asked again, it would report success.

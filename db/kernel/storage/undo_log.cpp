@@ -4,7 +4,7 @@
 //   4   u32  0: the containers are as they were flushed; 1: they are once the records are played
 //            back; 2: what they were flushed as isn't known, the records take them to where an
 //            older program or a copy had left them
-//   8   u32  a number, another one after each flush
+//   8   u32  a number, higher by one after each flush
 //   12  records:
 //         0   u32  CRC-32 of that number and of all that follows
 //         4   u32  the container: 0 description, 1 data, 2 index, 3 BLOB
@@ -12,10 +12,16 @@
 //         12  u64  where they were in the container
 //         20  the bytes
 //
-// Records that aren't whole are passed over: what the last ones should have saved was never
-// overwritten, since that waits until the log is on the disk. Only a database whose description
-// file is marked as open has a use for the log. It is marked before the first record, and the mark
-// goes last when the database is closed, so that the log of another time is never played back.
+// Only a database whose description file is marked as open has a use for the log. It is marked
+// before the first record, and the mark goes last when the database is closed. The number tells a
+// log from one that lies beside a copy of an open database: the description file gets it when it is
+// opened, and each flush writes the next one into that file or the data file before it empties the
+// log. So one of them has the log's number or the one after it.
+//
+// Records that aren't whole are passed over. What the last ones should have saved was never
+// overwritten, since that waits until the log is on the disk. Nor do older records behind them do
+// any harm: those from before another flush have another number in their sum, and all others hold
+// the same bytes for the same place.
 //
 // Segments that were free at the last flush aren't saved, nor is the length of a container: what
 // was added behind its end lies in free segments.
@@ -38,6 +44,7 @@ namespace {
 constexpr u32 kMark = 0x6F646E55;
 constexpr u32 kHeaderSize = 12;
 constexpr u32 kRecordHeadSize = 20;
+constexpr u32 kFirstNumber = 0x80000000;  // older programs mostly begin below
 constexpr u32 kUnit = 1024;
 constexpr u32 kMostUnits = 64;  // of a record
 constexpr u32 kLargestBuffer = 1 << 20;
@@ -67,7 +74,8 @@ struct FBL_UndoLog::Header {
 FBL_UndoLog::FBL_UndoLog(Paths containers)
     : mContainers(std::move(containers)),
       mPath(PathFor(mContainers[kDescription])),
-      mNumber(static_cast<u32>(std::chrono::system_clock::now().time_since_epoch().count())) {
+      mNumber(kFirstNumber |
+              static_cast<u32>(std::chrono::system_clock::now().time_since_epoch().count())) {
   using platform::OsFile;
   const std::string& description = mContainers[kDescription];
   const bool exists = platform::FileExists(mPath);
@@ -102,7 +110,6 @@ bool FBL_UndoLog::PlayBack() {
     const bool isOurs =
         header.isValid && IsOfThisTime(header.number) && FitsContainers(header.number);
     if (isOurs && header.state != kAsFlushed) RestoreContainers(header.number);
-    if (isOurs) mNumber = header.number;  // the containers have it until they are opened
     mIsDoubtful = !isOurs || header.state == kDoubtful;
     Begin(mIsDoubtful ? kDoubtful : kAsFlushed);
     return !mIsDoubtful;
@@ -139,7 +146,7 @@ void FBL_UndoLog::VisitRecords(u32 number, Visit visit) const {
     if (mFile.ReadAt(at, record.data(), kRecordHeadSize) != kRecordHeadSize) return;
     const u32 role = Load<u32>(&record[4]);
     const u32 size = Load<u32>(&record[8]);
-    if (role >= kRoles || size > kMostUnits * kUnit) return;
+    if (role >= kRoles || size == 0 || size > kMostUnits * kUnit) return;
     if (mFile.ReadAt(at + kRecordHeadSize, &record[kRecordHeadSize], size) != size) return;
     const u32 whole = kRecordHeadSize + size;
     at += whole;
@@ -153,13 +160,13 @@ bool FBL_UndoLog::IsGone(u32 role) const {
   return (role == kIndex || role == kBlob) && !platform::FileExists(mContainers[role]);
 }
 
-// Not so for a copy that was made while the database was open, and put back beside a later log.
+// False beside a copy that was made while the database was open, before a later flush.
 bool FBL_UndoLog::IsOfThisTime(u32 number) const {
-  if (FBL_DataFile::PeekLogNumber(mContainers[kDescription]) == 0) return true;  // an older program
-  return std::any_of(mContainers.begin(), mContainers.end(), [&](const std::string& path) {
-    const u32 named = FBL_DataFile::PeekLogNumber(path);
-    return named == number || named == number + 1;
-  });
+  const u32 inDescription = FBL_DataFile::PeekLogNumber(mContainers[kDescription]);
+  const u32 inData = FBL_DataFile::PeekLogNumber(mContainers[kData]);
+  const auto isRight = [number](u32 named) { return named == number || named == number + 1; };
+  // Older programs store no numbers in containers, and leave there what they find.
+  return inDescription == 0 || number < kFirstNumber || isRight(inDescription) || isRight(inData);
 }
 
 // Whether the log can be one of these containers.
@@ -319,7 +326,7 @@ void FBL_UndoLog::Empty() {
       throw;
     }
   }
-  if (mHasRecords) mNumber = GetNextNumber();
+  if (!IsAsFlushed()) mNumber = GetNextNumber();
   mHoldsSecrets = mHasRecords = mIsDoubtful = false;
   mIsSynced = true;
   mEnd = mSyncedEnd = 0;

@@ -54,8 +54,8 @@ class FBL_UndoLog {
   // Whether the containers hold all that was there at the last flush, and that is known.
   bool IsAsFlushed() const { return !mHasRecords && !mIsDoubtful; }
 
-  // The description file names the log from its opening on. A flush writes the next number into all
-  // containers that have changed, before it empties the log.
+  // The containers know their log by this number, or by the next one when they have been flushed
+  // and the log isn't empty yet. undo_log.cpp tells who stores it where.
   u32 GetNumber() const { return mNumber; }
   u32 GetNextNumber() const { return mNumber + 1; }
   void Empty();   // the containers are on the disk as they shall be

@@ -210,8 +210,10 @@ TEST_F(UndoLogTest, WaitsForAMissingContainer) {
 TEST_F(UndoLogTest, TakesTheOthersBackWithoutTheIndexes) {
   mOwnFolder.WriteFiles(mClosed);
   ASSERT_EQ(Open(), 0);
-  Write("changed");
   FBL_EmbededFile(*mDatabase->GetIndexFile(), {1, kKindIndex, 0}).Create();
+  mDatabase->Flush();
+  Write("changed");
+  FBL_EmbededFile(*mDatabase->GetIndexFile(), {2, kKindIndex, 0}).Create();
   mDatabase->GetIndexFile()->Flush();
   mDatabase->GetDataFile()->Flush();
   Files files = mOwnFolder.ReadFiles();

@@ -193,6 +193,7 @@ TEST_F(PlainTableTest, AFailingAdditionLeavesNoRecord) {
   ExpectCounts(2, 2);
   EXPECT_EQ(table->GetCurrentRecord(), 2u);
   EXPECT_TRUE(Field(1).FindNulls()->IsEmpty());
+  EXPECT_EQ(Field(1).GetProperties().valueFile->GetLength(), 8u);
   full.isFull = false;
   EXPECT_EQ(table->AddRecord(), 3u);
   EXPECT_EQ(Field(1).FindNulls()->Count(), 1u);
