@@ -262,7 +262,8 @@ std::uint64_t GetFileLength(const std::string& path) {
 
 bool IsReadOnlyFile(const std::string& path) {
   struct stat status;
-  return stat(path.c_str(), &status) != 0 || !(status.st_mode & kAnyoneWrites);
+  if (stat(path.c_str(), &status) != 0 || !(status.st_mode & kAnyoneWrites)) return true;
+  return access(path.c_str(), W_OK) != 0 && errno == EROFS;  // the whole disk
 }
 
 void DeleteFile(const std::string& path) {
