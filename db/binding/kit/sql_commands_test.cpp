@@ -372,10 +372,15 @@ TEST_F(SqlCommandsTest, ReadsTheDumpOfATable) {
       "'c [d]' VarChar(9), [from] ObjectPtr)");
   Run("insert into 'a b' values (5000000000, '1/2/03 10:11:12', '1/2/03', 'AB 01', 'it\\'s', 0)");
   Run("insert into 'a b' (v) values ('')");
+  Run("create table Target (x Long)");
+  Run("insert into Target values (7)");
+  Run("alter table 'a b' add p ObjectPtr references Target");
+  Run("update 'a b' set p = 1");
   const Rows rows = Select("select * from 'a b'");
   const std::string path = folder + "/dump.sql";
   DumpDataBase(database->GetKernel(), path.c_str(), kDumpSQL);
   Run("drop table 'a b'");
+  Run("drop table Target");
   std::ifstream dump(path);
   std::string statement;
   for (std::string line; std::getline(dump, line);) {
@@ -386,6 +391,7 @@ TEST_F(SqlCommandsTest, ReadsTheDumpOfATable) {
     Run(std::exchange(statement, {}));
   }
   EXPECT_EQ(Select("select * from 'a b'"), rows);
+  EXPECT_EQ(Select("select x from 'a b', Target"), (Rows{"7", "7"}));
 }
 
 TEST_F(SqlCommandsTest, UniqueFormulasStayUnique) {

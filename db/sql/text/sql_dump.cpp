@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <vector>
 
 #include "base/error.h"
 #include "field/blob_field.h"
@@ -36,6 +37,18 @@ std::string Named(const FBL_String& name) {
   return quote + text + quote;
 }
 
+// SQL knows only tables that are there already: a table comes after those that its pointers lead
+// to.
+void AddAfterTargets(OBL_BaseObject& object, std::vector<OBL_BaseObject*>& rest,
+                     std::vector<OBL_BaseObject*>& ordered) {
+  if (std::erase(rest, &object) == 0) return;
+  for (FBL_BaseField* const field : object.GetFields()) {
+    auto* const pointer = dynamic_cast<F_ObjectPTR*>(field);
+    if (pointer && pointer->GetTarget()) AddAfterTargets(*pointer->GetTarget(), rest, ordered);
+  }
+  ordered.push_back(&object);
+}
+
 // Its year, 0, would be read as 2000.
 bool IsNoDate(const FBL_BaseField& field) {
   const u8 type = field.GetTypeCode();
@@ -57,7 +70,10 @@ void AppendSize(std::string& out, u32 size, const FBL_Language* language) {
 
 void OBL_DumpSQL::Dump(OBL_DataBase& database) {
   Text() += "# Yolvane dump \n#" + std::string(50, '-') + "\n\n";
-  for (OBL_BaseObject* const object : GetUserObjects(database)) {
+  std::vector<OBL_BaseObject*> rest = GetUserObjects(database);
+  std::vector<OBL_BaseObject*> ordered;
+  while (!rest.empty()) AddAfterTargets(*rest.front(), rest, ordered);
+  for (OBL_BaseObject* const object : ordered) {
     DumpStructure(*object);
     DumpData(*object);
   }
