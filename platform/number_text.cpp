@@ -98,8 +98,6 @@ double ParseDouble(std::string_view text, std::size_t* used) {
 }
 
 std::size_t MeasureDouble(std::string_view text) {
-  const std::size_t digits = CountDigits(text, 0);
-  if (digits != 0 && digits == text.size()) return digits;  // as most are
   const std::size_t start = FindNumber(text);
   const std::size_t length = DecimalLength(text.substr(start));
   return length == 0 ? 0 : start + length;

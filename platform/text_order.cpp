@@ -156,6 +156,7 @@ int Compare(const char* a, std::uint32_t aLength, const char* b, std::uint32_t b
   if (same == shorter) return (aLength > bLength) - (aLength < bLength);
 
   const TextOrder& order = *GetLocaleProfile().textOrder;
+  // Mostly the first letters tell.
   const std::uint8_t aFirst = order[Index(a[same])].base;
   const std::uint8_t bFirst = order[Index(b[same])].base;
   if (aFirst != bFirst && aFirst != 0 && bFirst != 0) return aFirst < bFirst ? -1 : 1;

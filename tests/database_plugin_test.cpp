@@ -1,4 +1,5 @@
 // Tables, fields, records and cursors as scripts use them.
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <string>
@@ -264,6 +265,12 @@ TEST_F(DatabaseTest, CursorsShowAndChangeTheirRows) {
   const host::Object none = host.New("YCursor", host.Nil("YDataBase"), "select * from T");
   EXPECT_EQ(none.Get("FieldCount").AsInteger(), 0);
   EXPECT_FALSE(none.Get("ReadOnly").AsBoolean());
+
+  database.Call("Close");
+  std::filesystem::permissions(folder + "/test.ydb", std::filesystem::perms::owner_read);
+  EXPECT_TRUE(database.Call("Open", File("test.ydb")).AsBoolean()) << Error(database);
+  EXPECT_FALSE(database.Call("SqlSelect", "select * from T").AsObject().Call("Add").AsBoolean());
+  EXPECT_EQ(database.Get("ErrNumber").AsInteger(), 605);
 }
 
 TEST_F(DatabaseTest, CursorsReadAndWriteDelimitedText) {

@@ -36,15 +36,10 @@ void YDK_BaseObject::SetName(const char* name) {
   if (mKernel) {
     const OBL_BaseObject* const other = mDataBase.GetKernel().FindBaseObject(name);
     if (other && other != mKernel) throw xOBL_BaseObjectError();
-    RequireWritable();
+    if (mName != name) mDataBase.RequireWritable();
     mKernel->SetName(name);
   }
   mName.Assign(name);
-}
-
-void YDK_BaseObject::RequireWritable() const {
-  if (!mKernel || !mKernel->GetOwnTable()->IsReadOnly()) return;
-  throw xFBL_Exception(kErrorCannotBeUpdated);
 }
 
 // ---- Binding
@@ -187,7 +182,6 @@ YDK_Field* YDK_BaseObject::CreateField(const char* name, u8 type, const YDK_Fiel
                                        const char* methodText) {
   CurrentKitBaseObject = this;
   if (!mKernel || !mDataBase.Owns(this) || GetFieldByName(name)) return nullptr;
-  RequireWritable();
   CurrentDataBase = &mDataBase.GetKernel();
   FBL_WholeChange change(&mDataBase.GetKernel());
   FBL_BaseField* const kernel = mKernel->CreateField(name, type, ToKernel(settings, methodText));
@@ -201,7 +195,6 @@ void YDK_BaseObject::DeleteField(YDK_Field& field) {
   if (!mKernel) return;
   FBL_BaseField* const kernel = field.GetKernel();
   if (GetFieldIndex(&field) == 0 || !kernel || !mDataBase.Owns(this)) throw xFBL_FieldError();
-  RequireWritable();
   mDataBase.DeleteCursorsOf(*mKernel);
   try {
     FBL_WholeChange change(&mDataBase.GetKernel());
@@ -219,7 +212,6 @@ YDK_Field* YDK_BaseObject::ChangeType(YDK_Field& field, u8 newType, u32 param) {
   if (!mKernel) return nullptr;
   const u16 number = GetFieldIndex(&field);
   if (number == 0 || !field.GetKernel() || !mDataBase.Owns(this)) throw xFBL_FieldError();
-  RequireWritable();
   mDataBase.DeleteCursorsOf(*mKernel);
   CurrentDataBase = &mDataBase.GetKernel();
   FBL_BaseField* kernel = nullptr;
@@ -231,7 +223,10 @@ YDK_Field* YDK_BaseObject::ChangeType(YDK_Field& field, u8 newType, u32 param) {
     FollowKernelFields();
     throw;
   }
-  if (!kernel) return nullptr;
+  if (!kernel) {
+    mDataBase.RequireWritable();
+    return nullptr;
+  }
   const std::unique_ptr<YDK_Field> old = std::exchange(mFields[number], WrapKernelField(*kernel));
   return mFields[number].get();
 }
@@ -243,23 +238,29 @@ void YDK_BaseObject::SetBlank() {
 }
 
 RecID YDK_BaseObject::AddRecord() {
-  RequireWritable();
-  return mKernel ? mKernel->AddRecord() : 0;
+  if (!mKernel) return 0;
+  mDataBase.RequireWritable();
+  return mKernel->AddRecord();
 }
 
 void YDK_BaseObject::UpdateRecord() {
-  RequireWritable();
-  if (mKernel) mKernel->UpdateRecord();
+  if (!mKernel) return;
+  const auto fields = mKernel->GetFields();
+  const auto hasChanged = [](const FBL_BaseField* field) { return field->HasChanged(); };
+  if (std::any_of(fields.begin(), fields.end(), hasChanged)) mDataBase.RequireWritable();
+  mKernel->UpdateRecord();
 }
 
 bool YDK_BaseObject::DeleteRecord() {
-  RequireWritable();
-  return mKernel && mKernel->DeleteRecord();
+  if (!mKernel) return false;
+  mDataBase.RequireWritable();
+  return mKernel->DeleteRecord();
 }
 
 void YDK_BaseObject::DeleteAllRecords() {
-  RequireWritable();
-  if (mKernel) mKernel->DeleteAllRecords();
+  if (!mKernel) return;
+  mDataBase.RequireWritable();
+  mKernel->DeleteAllRecords();
 }
 
 void YDK_BaseObject::Flush() {
@@ -289,8 +290,9 @@ std::unique_ptr<FBL_BitSet> YDK_BaseObject::MakeEmptySet() const {
 }
 
 void YDK_BaseObject::DeleteRecords(std::unique_ptr<FBL_Set> records) {
-  RequireWritable();
-  if (mKernel) mKernel->DeleteRecords(std::move(records));
+  if (!mKernel) return;
+  mDataBase.RequireWritable();
+  mKernel->DeleteRecords(std::move(records));
 }
 
 std::unique_ptr<FBL_BitSet> YDK_BaseObject::Find(const YDK_SearchSet& search) {

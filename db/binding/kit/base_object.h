@@ -27,7 +27,7 @@ struct YDK_SortItem {
 // closes the kernel objects go, and these stay for the next time.
 //
 // Operations on records do nothing and answer 0, false or null while there is no kernel object.
-// What would change a read-only database throws 605.
+// What a read-only database would ignore fails with 605.
 class YDK_BaseObject {
  public:
   // Belongs to the database, but stands in no list of it: MakeBaseObject makes those that do.
@@ -94,8 +94,6 @@ class YDK_BaseObject {
   bool IsEncrypted() const { return mKernel && mKernel->IsEncrypted(); }
   void SetEncryption(const FBL_KeyHandle& key);
   void ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey);
-
-  void RequireWritable() const;
 
   YDK_ScriptLink script;
 

@@ -1,6 +1,8 @@
 #include "kit/field.h"
 
 #include <algorithm>
+#include <string>
+#include <tuple>
 #include <vector>
 
 #include "base/error.h"
@@ -68,8 +70,16 @@ void YDK_Field::KeepDefinition() {
 
 // ---- The definition
 
-void YDK_Field::RequireWritable() const {
-  if (mOwner) mOwner->RequireWritable();
+void YDK_Field::ChangeDefinition(const std::function<void()>& change) {
+  const YDK_DataBase& database = mOwner->GetDataBase();
+  const auto describe = [&] {
+    const char* const formula = GetMethodText();
+    return std::tuple(mKernel->GetFlags(), std::string(formula ? formula : ""),
+                      ReadSettings(*mKernel, database));
+  };
+  const auto before = describe();
+  change();
+  if (describe() != before) database.RequireWritable();
 }
 
 const char* YDK_Field::GetName() const {
@@ -82,8 +92,10 @@ void YDK_Field::SetName(const char* name) {
   if (mKernel && mKernel->GetTypeCode() == kTypeRecID) throw xFBL_FieldError();
   const YDK_Field* const other = mOwner ? mOwner->GetFieldByName(name) : nullptr;
   if (other && other != this) throw xFBL_Exception(kErrorFieldNameNotUnique);
-  RequireWritable();
-  if (mKernel) mKernel->SetName(name, true);
+  if (mKernel) {
+    if (mKernel->GetName() != name) mOwner->GetDataBase().RequireWritable();
+    mKernel->SetName(name, true);
+  }
   mName.Assign(name);
 }
 
@@ -92,18 +104,16 @@ bool YDK_Field::HasFlags(u16 mask) const {
 }
 
 void YDK_Field::SetFlags(u16 mask) {
-  RequireWritable();
   if (mKernel) {
-    mKernel->SetFlag(mask, true);
+    ChangeDefinition([&] { mKernel->SetFlag(mask, true); });
   } else {
     mFlags |= mask;
   }
 }
 
 void YDK_Field::ClearFlags(u16 mask) {
-  RequireWritable();
   if (mKernel) {
-    mKernel->ClearFlag(mask, true);
+    ChangeDefinition([&] { mKernel->ClearFlag(mask, true); });
   } else {
     mFlags &= static_cast<u16>(~mask);
   }
@@ -117,9 +127,8 @@ const char* YDK_Field::GetMethodText() const {
 
 void YDK_Field::SetMethodText(const char* text) {
   if (mKernel && mKernel->GetTypeCode() == kTypeRecID) throw xFBL_FieldError();
-  RequireWritable();
   if (mKernel) {
-    mKernel->SetMethodText(text, true, true);
+    ChangeDefinition([&] { mKernel->SetMethodText(text, true, true); });
   } else {
     mMethodText = std::make_unique<FBL_String>(text);
   }

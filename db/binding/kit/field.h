@@ -1,6 +1,7 @@
 // A field as scripts see it.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "base/language.h"
@@ -16,6 +17,8 @@ struct YDK_FieldSettings {
   FBL_Language* language = nullptr;  // null: the default one
   YDK_BaseObject* target = nullptr;  // of an object pointer
   OBL_Link::DeletionControl control = OBL_Link::kSetNull;
+
+  bool operator==(const YDK_FieldSettings&) const = default;
 };
 
 // Stands for one column of a base object. It is only declared while its database is closed: then it
@@ -59,7 +62,9 @@ class YDK_Field {
   YDK_ScriptLink script;
 
  protected:
-  void RequireWritable() const;  // the definition, once it is stored
+  // Runs a change of the kernel field's definition. A read-only database keeps one only until it
+  // closes: 605 in the end, if anything is different then.
+  void ChangeDefinition(const std::function<void()>& change);
 
   // The kernel field, when its values have the form that this kind expects: fields are bound by
   // their names, and a script can declare another kind than the one that was stored.

@@ -193,7 +193,6 @@ void YDK_DataBase::RequireWritable() const {
 
 YDK_BaseObject& YDK_DataBase::CreateBaseObject(const char* name) {
   if (!IsOpen()) throw xFBL_DatabaseIsNotOpened();
-  RequireWritable();
   const bool isTaken = mKernel.FindBaseObject(name) || FindBaseObject(name);
   FBL_WholeChange change(&mKernel);
   OBL_BaseObject* const kernel = isTaken ? nullptr : mKernel.CreateBaseObject(name);

@@ -30,6 +30,8 @@ class YDK_DataBase {
   YDK_KernelDataBase& GetKernel() { return mKernel; }
   const FBL_String& GetName() const { return mName; }
   bool IsOpen() const { return mKernel.IsOpen(); }
+  // For changes that the kernel would ignore in a read-only database: 605 there.
+  void RequireWritable() const;
 
   // Closes what is open, then makes the files and a table for every declared one. After 501 or 308
   // the new database is open, with the tables made so far.
@@ -56,7 +58,6 @@ class YDK_DataBase {
   // With its records. Pointers to them are cleared before, cursors that show it go. Nothing for an
   // object that isn't in the list.
   void DeleteBaseObject(YDK_BaseObject* object);
-  void RequireWritable() const;  // throws 605 for a read-only database, as do these two
 
   // ---- SQL
   std::unique_ptr<YDK_Cursor> OpenCursor(const char* sql);  // throws what the query fails with

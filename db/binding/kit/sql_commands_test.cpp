@@ -174,9 +174,10 @@ TEST_F(SqlCommandsTest, RefusesAReadOnlyDatabase) {
                   {"insert into t (a) select a from t", 605},
                   {"update t set a = 2", 605},
                   {"delete from t", 605},
-                  {"create table u (a Long)", 605},
+                  {"create table u (a Long)", 501},
                   {"drop table t", 605},
-                  {"alter table t drop a", 605}},
+                  {"alter table t drop a", 303},
+                  {"alter table t add b Long", 349}},
                  "select a, Count(*) from t group by a");
 }
 
@@ -330,18 +331,21 @@ TEST_F(SqlCommandsTest, OneReadOnlyFileMakesTheDatabaseReadOnly) {
     YDK_BaseObject& table = *database->FindBaseObject("t");
     EXPECT_TRUE(database->GetKernel().IsReadOnly()) << extension;
     EXPECT_EQ(Fail("update t set a = 9"), 605) << extension;
+    EXPECT_EQ(table.CreateField("d", kTypeLong), nullptr) << extension;
     auto& field = dynamic_cast<YDK_Long&>(*table.GetField(1));
     ASSERT_TRUE(table.FirstRecord());
+    table.UpdateRecord();       // nothing to store
+    field.SetFlags(kNullable);  // it is
     field.SetValue(9);
     const std::function<void()> changes[] = {
         [&] { table.UpdateRecord(); },
         [&] { table.AddRecord(); },
         [&] { table.DeleteRecord(); },
         [&] { table.DeleteAllRecords(); },
-        [&] { table.CreateField("d", kTypeLong); },
+        [&] { table.ChangeType(field, kTypeShort, 0); },
         [&] { table.SetName("u"); },
         [&] { field.SetName("d"); },
-        [&] { field.SetFlags(kNullable); },
+        [&] { field.ClearFlags(kNullable); },
     };
     for (const auto& change : changes) EXPECT_EQ(CodeOf(change), 605) << extension;
     auto cursor = database->OpenCursor("select b from t");
@@ -364,13 +368,19 @@ TEST_F(SqlCommandsTest, OneReadOnlyFileMakesTheDatabaseReadOnly) {
 }
 
 TEST_F(SqlCommandsTest, ReadsTheDumpOfATable) {
-  Run("create table 'a b' (k LLong, m DateTime, d Date, t Time, v VarBinary(9), 'c d' VarChar(9))");
-  Run("insert into 'a b' values (5000000000, '1/2/03 10:11:12', '1/2/03', '10:11', 'AB 01', "
-      "'it\\'s')");
+  Run("create table 'a b' (k LLong, m DateTime, d Date not null, v VarBinary(9), "
+      "'c [d]' VarChar(9), [from] ObjectPtr)");
+  Run("insert into 'a b' values (5000000000, '1/2/03 10:11:12', '1/2/03', 'AB 01', 'it\\'s', 0)");
+  Run("insert into 'a b' (v) values ('')");
+  Run("create table Target (x Long)");
+  Run("insert into Target values (7)");
+  Run("alter table 'a b' add p ObjectPtr references Target");
+  Run("update 'a b' set p = 1");
   const Rows rows = Select("select * from 'a b'");
   const std::string path = folder + "/dump.sql";
   DumpDataBase(database->GetKernel(), path.c_str(), kDumpSQL);
   Run("drop table 'a b'");
+  Run("drop table Target");
   std::ifstream dump(path);
   std::string statement;
   for (std::string line; std::getline(dump, line);) {
@@ -381,6 +391,7 @@ TEST_F(SqlCommandsTest, ReadsTheDumpOfATable) {
     Run(std::exchange(statement, {}));
   }
   EXPECT_EQ(Select("select * from 'a b'"), rows);
+  EXPECT_EQ(Select("select x from 'a b', Target"), (Rows{"7", "7"}));
 }
 
 TEST_F(SqlCommandsTest, UniqueFormulasStayUnique) {

@@ -62,7 +62,6 @@ void YDK_ObjectPtr::SetTarget(YDK_BaseObject* target, bool store) {
   if (target && GetOwner() && !GetOwner()->GetDataBase().Owns(target)) {
     throw xFBL_Exception(kErrorWrongBaseObjectRef);
   }
-  RequireWritable();
   if (F_ObjectPTR* const pointer = GetPointer()) {
     pointer->SetTarget(target ? target->GetKernel() : nullptr, store);
   } else {
@@ -76,17 +75,15 @@ u8 YDK_ObjectPtr::GetDeletionControl() const {
 }
 
 void YDK_ObjectPtr::SetDeletionControl(u8 control, bool store) {
-  RequireWritable();
   const auto value = static_cast<OBL_Link::DeletionControl>(control);
   if (F_ObjectPTR* const pointer = GetPointer()) {
-    pointer->SetDeletionControl(value, store);
+    ChangeDefinition([&] { pointer->SetDeletionControl(value, store); });
   } else {
     mSettings.control = value;
   }
 }
 
 void YDK_ObjectPtr::ConvertFromRDB(const YDK_Field& primaryKey, const YDK_Field& foreignKey) {
-  RequireWritable();
   F_ObjectPTR* const pointer = GetPointer();
   if (!pointer || !primaryKey.GetKernel() || !foreignKey.GetKernel()) return;
   pointer->ConvertFromRDB(*primaryKey.GetKernel(), *foreignKey.GetKernel());
@@ -102,7 +99,6 @@ u32 YDK_SizedField::GetMaxLength() const {
 
 void YDK_SizedField::SetMaxLength(i32 length) {
   if (length < 1 || length > 0xFFFF) throw xFBL_Exception(kErrorInvalidFieldLength);
-  RequireWritable();
   if (!GetKernel()) {
     mSettings.size = static_cast<u32>(length);
   } else if (auto* const field = dynamic_cast<BF_STRING*>(GetValueField())) {
@@ -116,11 +112,10 @@ const FBL_Language* YDK_String::GetLanguage() const {
 }
 
 void YDK_String::SetLanguage(const char* name) {
-  RequireWritable();
   if (!GetKernel()) {
     mSettings.language = FindOrAddLanguage(name);
   } else if (BF_STRING* const field = GetString()) {
-    field->SetLanguageByName(name, true);
+    ChangeDefinition([&] { field->SetLanguageByName(name, true); });
   }
 }
 
@@ -130,11 +125,10 @@ u32 YDK_BLOB::GetSegmentSize() const {
 }
 
 void YDK_BLOB::SetSegmentSize(u32 size) {
-  RequireWritable();
   if (!GetKernel()) {
     mSettings.size = size;
   } else if (BF_BLOB* const field = GetBlob()) {
-    field->SetSegmentSize(size, true);
+    ChangeDefinition([&] { field->SetSegmentSize(size, true); });
   }
 }
 
@@ -144,10 +138,9 @@ const FBL_Language* YDK_Text::GetLanguage() const {
 }
 
 void YDK_Text::SetLanguage(const char* name) {
-  RequireWritable();
   if (!GetKernel()) {
     mSettings.language = FindOrAddLanguage(name);
   } else if (auto* const field = dynamic_cast<BF_TEXT*>(GetBlob())) {
-    field->SetLanguageByName(name, true);
+    ChangeDefinition([&] { field->SetLanguageByName(name, true); });
   }
 }

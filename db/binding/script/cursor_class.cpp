@@ -122,7 +122,9 @@ template <TraceText trace, auto operation>
 HostBoolean Change(HostObject* instance) {
   return Guarded<YDK_Cursor>(trace.text, instance, [](YDK_Cursor& cursor) {
     RefuseReadOnly(cursor);
-    return (cursor.GetKernel().*operation)();
+    const bool isDone = (cursor.GetKernel().*operation)();
+    if (!isDone) cursor.GetDataBase().RequireWritable();
+    return isDone;
   });
 }
 

@@ -117,7 +117,7 @@ u32 MeasureDouble(std::string_view text) {
 WrittenNumber ReadWrittenNumber(std::string_view text) {
   text = text.substr(0, MeasureDouble(text));
   WrittenNumber number;
-  constexpr std::size_t kSurelyFits = 19;
+  constexpr std::size_t kSurelyFits = 19;  // most numbers are short ones without a sign
   if (text.size() <= kSurelyFits && std::all_of(text.begin(), text.end(), platform::IsDigit)) {
     for (const char c : text) number.whole = number.whole * 10 + static_cast<u64>(c - '0');
     return number;

@@ -104,7 +104,7 @@ bool FBL_BaseField::IsTaken(RecID except) {
 
 bool FBL_BaseField::IsTakenBeside(const FBL_BitSet& changing, FBL_KeySet& others) {
   FBL_SecondaryIndex* const index = GetSearchIndex();
-  if (!index) return false;
+  if (!index || !index->IsUnique()) return false;  // words may occur twice
   for (const void* const key : MakeCurrentKeys(mCurrentRecID)) {
     const RecID holder = index->FindRecord(key);
     if (holder != 0 && !changing.Include(holder)) return true;

@@ -28,6 +28,18 @@ void DiscardValues(OBL_BaseObject& object) {
   }
 }
 
+// Takes the table back where it was at the end of a scope, without the values that it got there.
+struct WayBack {
+  ~WayBack() {
+    try {
+      object.GoToRecord(record);
+    } catch (const xFBL_Exception&) {  // what led here says more
+    }
+  }
+  OBL_BaseObject& object;
+  const RecID record = object.GetCurrentRecord();
+};
+
 }  // namespace
 
 // ---- Finding the rows
@@ -295,45 +307,43 @@ void OBL_CursorTable_Indirect::RemoveCurrentRow() {
 
 // ---- Editing all rows
 
-// What Unique fields compute from the new values must be different in the end; on the way there two
-// records may share a value.
+// What Unique fields compute must differ when all records have the new values. On the way there two
+// of them may share one.
 void OBL_CursorTable_Indirect::CheckUniqueMethods(u32 entry) {
   OBL_BaseObject& object = *mObjects[entry];
-  std::vector<std::pair<FBL_BaseField*, FBL_KeySet>> computed;
+  std::vector<std::pair<FBL_BaseField*, FBL_KeySet>> methods;
   for (FBL_BaseField* const field : object.GetFields(OBL_BaseObject::kMethodFields)) {
     if (!(field->GetFlags() & kUnique)) continue;
-    computed.emplace_back(field, [field](const std::string& a, const std::string& b) {
+    methods.emplace_back(field, [field](const std::string& a, const std::string& b) {
       return field->CompareKeys(a.data(), b.data()) < 0;
     });
   }
-  if (computed.empty()) return;
+  if (methods.empty()) return;
 
-  const RecID current = object.GetCurrentRecord();
+  const WayBack wayBack{object};
   const FBL_BitSet changing(object.GetOwnTable()->GetMaxRecID(), *mRows->GetArraySet(entry));
-  bool isTaken = false;
-  RecID record = 0;
-  while (!isTaken && (record = changing.NextItem(record)) != 0) {
+  for (RecID record = changing.NextItem(0); record != 0; record = changing.NextItem(record)) {
     if (!object.GoToRecord(record)) continue;
-    CopyToTable(entry, true);
-    for (auto& [field, keys] : computed) {
-      isTaken |= field->IsMethodDirty() && field->IsTakenBeside(changing, keys);
+    for (const Column& column : mColumns) {
+      if (column.entry != entry || !column.IsForAllRows()) continue;
+      column.field.GetSource().AssignFromField(*column.field);
+    }
+    for (auto& [field, keys] : methods) {
+      if (field->IsMethodDirty() && field->IsTakenBeside(changing, keys)) {
+        throw xFBL_FieldIsUnique();
+      }
     }
   }
-  object.GoToRecord(current);
-  if (isTaken) throw xFBL_FieldIsUnique();
 }
 
 // Unique fields are left out: no two records could have the value.
 bool OBL_CursorTable_Indirect::UpdateAllRecords() {
   if (!MayEdit()) return false;
-  for (u32 entry = 0; entry < mObjects.size(); ++entry) {
-    if (HasChanges(entry)) CheckUniqueMethods(entry);
-  }
   std::vector<std::unique_ptr<FBL_Task>> tasks;
   std::vector<FBL_BaseField*> fields;
   for (const Column& column : mColumns) {
     FBL_BaseField& field = *column.field;
-    if (!field.HasChanged() || (field.GetFlags() & (kValueFile | kUnique)) != kValueFile) continue;
+    if (!column.IsForAllRows()) continue;
     if (mObjects[column.entry]->GetOwnTable()->IsReadOnly()) return false;
 
     auto records = std::make_unique<FBL_ArraySet>(mRows->Count());
@@ -347,6 +357,7 @@ bool OBL_CursorTable_Indirect::UpdateAllRecords() {
         std::move(records), "Replacing..."));
     fields.push_back(&column.field.GetSource());
   }
+  for (u32 entry = 0; entry < mObjects.size() && !tasks.empty(); ++entry) CheckUniqueMethods(entry);
   for (u32 i = 0; i < tasks.size(); ++i) {
     FBL_BaseField* defined = fields[i];
     while (defined->GetCloneSource() != defined) defined = defined->GetCloneSource();

@@ -46,6 +46,9 @@ class OBL_CursorTable_Indirect : public OBL_CursorTable_Base {
     u32 entry;  // of the rows
 
     bool HasNewValue() const { return field->HasChanged() && !field->IsMethod(); }
+    bool IsForAllRows() const {
+      return field->HasChanged() && (field->GetFlags() & (kValueFile | kUnique)) == kValueFile;
+    }
   };
   using Tuple = std::vector<RecID>;
 

@@ -88,7 +88,9 @@ class ParserTest : public ObjectTest {
     emp.CreateField("unit", kTypeObjectPtr, settings);
     settings.target = &emp;
     emp.CreateField("boss", kTypeObjectPtr, settings);
-    Create("Order Details", {kTypeLong});
+    Object& details = Create("Order Details", {kTypeLong});
+    details.CreateField("ValidFrom", kTypeDate, {});
+    details.CreateField("From", kTypeDate, {});
   }
 
   std::string Parse(std::string_view text) {
@@ -119,6 +121,7 @@ TEST_F(ParserTest, ReadsTheClauses) {
       {"SELECT [Order\nDetails].a FROM [Order\nDetails]", "Order Details | 0.A"},
       {"SELECT RecID FROM t", "t | 0.RecID"},
       {"SELECT u.count FROM u", "u | 0.count"},
+      {"SELECT validfrom x.from FROM [Order Details] x", "Order Details=x | 0.ValidFrom 0.From"},
       // The stars: without and with calculated fields.
       {"SELECT * FROM u", "u | 0.A 0.B 0.count"},
       {"SELECT u.** FROM u", "u | 0.A 0.B 0.next 0.count"},
@@ -148,7 +151,6 @@ TEST_F(ParserTest, ReadsTheClauses) {
       {"SELECT a FROM none", "602"},
       {"SELECT * FROM t AS x", "602"},
       {"SELECT t.a FROM t x", "602"},
-      {"SELECT datefrom FROM t", "603"},
       {"SELECT a, datefrom t", "601"},
       {"SELECT a FROM t %", "602"},
       {"SELECT FROM t", "603"},

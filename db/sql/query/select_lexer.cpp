@@ -78,7 +78,8 @@ bool SQL_Lexer::FindKeyword(std::string_view keyword) {
     }
     const std::string_view word(start, mPosition - start);
     if (mPosition < mEnd && *mPosition != ' ' && !IsLineBreak(*mPosition)) continue;
-    if (platform::EqualIgnoringCase(word, keyword)) return true;
+    const bool isField = start != mBegin && start[-1] == '.';
+    if (!isField && platform::EqualIgnoringCase(word, keyword)) return true;
   }
   return false;
 }

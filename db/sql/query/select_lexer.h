@@ -65,8 +65,8 @@ class SQL_Lexer {
  public:
   explicit SQL_Lexer(std::string_view text);
 
-  // Goes behind the next word that is the keyword and has a blank or a line break after it.
-  // Doesn't look into quotes and brackets.
+  // Goes behind the next word that is the keyword and has a blank or a line break after it. Doesn't
+  // look into quotes and brackets, and passes over t.keyword.
   bool FindKeyword(std::string_view keyword);
 
   // From now on names are looked up in these FROM entries, in their order. They must live as long.

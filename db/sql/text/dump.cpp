@@ -1,8 +1,28 @@
 #include "text/dump.h"
 
+#include <charconv>
+#include <iterator>
+
 #include "text/sql_dump.h"
 #include "text/xml_dump.h"
 #include "text/xml_dump_reader.h"
+
+namespace {
+
+template <class Number>
+void AppendExact(std::string& out, const void* value) {
+  char text[32];
+  out.append(text, std::to_chars(text, std::end(text), Load<Number>(value)).ptr);
+}
+
+}  // namespace
+
+bool OBL_Dump::DumpExactNumber(const FBL_BaseField& field) {
+  const u8 type = field.GetTypeCode();
+  if (type == kTypeFloat) AppendExact<float>(Text(), field.GetValuePointer());
+  if (type == kTypeDouble) AppendExact<double>(Text(), field.GetValuePointer());
+  return type == kTypeFloat || type == kTypeDouble;
+}
 
 std::vector<OBL_BaseObject*> GetUserObjects(OBL_DataBase& database) {
   const auto& objects = database.GetBaseObjects();

@@ -29,6 +29,9 @@ class OBL_Dump {
  protected:
   explicit OBL_Dump(const char* path) : mOutput(path) {}
   std::string& Text() { return mOutput.Text(); }
+  // The usual text of a Float or Double has too few digits to read the same value from it. False,
+  // and nothing written, for other types.
+  bool DumpExactNumber(const FBL_BaseField& field);
 
   FBL_TextOutput mOutput;
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <vector>
 
 #include "base/error.h"
 #include "field/blob_field.h"
@@ -25,11 +26,34 @@ void AppendQuoted(std::string& out, std::string_view text) {
   out += '\'';
 }
 
-// In brackets where SQL wouldn't take it for one word.
+// In brackets, or quotes that don't occur in it, where SQL wouldn't take it for one word. A pointer
+// without a target names an empty one.
 std::string Named(const FBL_String& name) {
   const std::string text(name.View());
   const auto isOfWord = [](char c) { return platform::IsLetterOrDigit(c) || c == '_'; };
-  return std::all_of(text.begin(), text.end(), isOfWord) ? text : '[' + text + ']';
+  if (!text.empty() && std::all_of(text.begin(), text.end(), isOfWord)) return text;
+  if (text.find(']') == std::string::npos) return '[' + text + ']';
+  const char quote = text.find('"') == std::string::npos ? '"' : '\'';
+  return quote + text + quote;
+}
+
+// SQL knows only tables that are there already: a table comes after those that its pointers lead
+// to.
+void AddAfterTargets(OBL_BaseObject& object, std::vector<OBL_BaseObject*>& rest,
+                     std::vector<OBL_BaseObject*>& ordered) {
+  if (std::erase(rest, &object) == 0) return;
+  for (FBL_BaseField* const field : object.GetFields()) {
+    auto* const pointer = dynamic_cast<F_ObjectPTR*>(field);
+    if (pointer && pointer->GetTarget()) AddAfterTargets(*pointer->GetTarget(), rest, ordered);
+  }
+  ordered.push_back(&object);
+}
+
+// Its year, 0, would be read as 2000.
+bool IsNoDate(const FBL_BaseField& field) {
+  const u8 type = field.GetTypeCode();
+  if (type == kTypeDate) return Load<u32>(field.GetValuePointer()) == 0;
+  return type == kTypeDateTime && Load<u64>(field.GetValuePointer()) == 0;
 }
 
 void AppendSize(std::string& out, u32 size, const FBL_Language* language) {
@@ -46,7 +70,10 @@ void AppendSize(std::string& out, u32 size, const FBL_Language* language) {
 
 void OBL_DumpSQL::Dump(OBL_DataBase& database) {
   Text() += "# Yolvane dump \n#" + std::string(50, '-') + "\n\n";
-  for (OBL_BaseObject* const object : GetUserObjects(database)) {
+  std::vector<OBL_BaseObject*> rest = GetUserObjects(database);
+  std::vector<OBL_BaseObject*> ordered;
+  while (!rest.empty()) AddAfterTargets(*rest.front(), rest, ordered);
+  for (OBL_BaseObject* const object : ordered) {
     DumpStructure(*object);
     DumpData(*object);
   }
@@ -78,8 +105,8 @@ void OBL_DumpSQL::DumpField(FBL_BaseField& field) {
     auto* const longText = dynamic_cast<BF_TEXT*>(blob);
     AppendSize(out, blob->GetSegmentSize(), longText ? &longText->GetLanguage() : nullptr);
   } else if (auto* const pointer = dynamic_cast<F_ObjectPTR*>(&field)) {
-    out += " REFERENCES ";
-    if (pointer->GetTarget()) out += Named(pointer->GetTarget()->GetName());
+    const OBL_BaseObject* const target = pointer->GetTarget();
+    out += " REFERENCES " + Named(target ? target->GetName() : FBL_String());
     static constexpr std::string_view kControls[] = {" SET NULL", " CASCADE", " RESTRICT"};
     out += " ON DELETE";
     // Scripts can set others, which do nothing.
@@ -129,11 +156,12 @@ void OBL_DumpSQL::DumpValue(FBL_BaseField& field) {
   } catch (const xFBL_Exception&) {  // the other values of the record are worth having
   }
   const u8 type = field.GetTypeCode();
-  if (!text || (text->IsEmpty() && !IsTextType(type))) {
+  const bool isQuoted = !IsNumberType(type) && type != kTypeBoolean;
+  if (!text || (text->IsEmpty() && !isQuoted) || IsNoDate(field)) {
     Text() += kNull;
-  } else if (!IsNumberType(type) && type != kTypeBoolean) {
+  } else if (isQuoted) {
     AppendQuoted(Text(), *text);
-  } else {
-    Text() += text->View();
+  } else if (!platform::IsDigit(text->View().back()) || !DumpExactNumber(field)) {
+    Text() += text->View();  // also INF and NAN
   }
 }

@@ -28,8 +28,6 @@
 // reference to 256 + c, which readers fold into eight bits.
 #include "text/xml_dump.h"
 
-#include <charconv>
-
 #include "base/byte_order.h"
 #include "base/error.h"
 #include "field/blob_field.h"
@@ -120,14 +118,6 @@ void AppendAttribute(std::string& out, std::string_view text) {
       out += c;
     }
   }
-}
-
-// The usual text of these numbers has too few digits to read the same value from it.
-template <class Number>
-void AppendExact(std::string& out, const void* value) {
-  char text[32];
-  const char* const end = std::to_chars(text, std::end(text), Load<Number>(value)).ptr;
-  out.append(text, static_cast<size_t>(end - text));
 }
 
 std::string_view ViewOf(const char& character) {
@@ -254,14 +244,10 @@ void OBL_DumpXML::DumpValue(FBL_BaseField& field) {
   Text() += "<f n=\"";
   AppendAttribute(Text(), field.GetName());
   Text() += "\">";
-  const u8 type = field.GetTypeCode();
   try {
-    if (type == kTypeFloat) {
-      AppendExact<float>(Text(), field.GetValuePointer());
-    } else if (type == kTypeDouble) {
-      AppendExact<double>(Text(), field.GetValuePointer());
-    } else if (const auto text = field.GetXmlString(mLevel))
-      AppendContent(Text(), *text);
+    if (!DumpExactNumber(field)) {
+      if (const auto text = field.GetXmlString(mLevel)) AppendContent(Text(), *text);
+    }
   } catch (const xFBL_Exception&) {  // the other values of the record are worth having
   }
   Text() += "</f>\n";
