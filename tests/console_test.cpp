@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <string>
@@ -69,7 +70,7 @@ TEST_F(ConsoleTest, AnswersStatements) {
   EXPECT_EQ(Kesk({path, "create table Book (Title VarChar(40), Year Short)"}),
             path + ".ydb is a new database.\nDone.\n");
   EXPECT_EQ(Kesk({path},
-                 "-- Comments aren't run;\n"
+                 "\xEF\xBB\xBF-- Comments aren't run;\n"
                  "# Nor are those of a dump;\n"
                  "insert into Book values ('Herr; Arnes',\n1903);insert into Book -- and\n"
                  "values ('Gösta Berlings saga', NULL)"),
@@ -89,8 +90,26 @@ TEST_F(ConsoleTest, AnswersStatements) {
   EXPECT_EQ(Kesk({path, "drop table Author; delete from Book"}),
             "Nothing has changed.\n2 records\n");
   EXPECT_TRUE(Kesk({path, "slect * from Book"}).starts_with("slect is no command."));
-  EXPECT_EQ(Kesk({mFolder + "/none/books", "select"}),
+  EXPECT_EQ(Kesk({mFolder + "/none/books", "create table Book (Year Short)"}),
             "Error 3: There is no such folder\nstatus 1");
+}
+
+TEST_F(ConsoleTest, MakesADatabaseOnlyForItsFirstTable) {
+  const std::string path = mFolder + "/typo.ydb";
+  const std::string missing = "There is no " + path + " yet. \"create table\" makes it.\nstatus 1";
+  EXPECT_EQ(Kesk({path, "select * from Book"}), missing);
+  EXPECT_EQ(Kesk({path, "drop table Book; insert into Book values (1)"}),
+            "Nothing has changed.\n" + missing);
+  EXPECT_EQ(Kesk({path, "create table Book (Year Shirt)"}),
+            "Error 610: Wrong field type\nstatus 1");
+  EXPECT_FALSE(std::filesystem::exists(path));
+}
+
+TEST_F(ConsoleTest, FailsWhenItsOutputIsLost) {
+  std::filesystem::create_symlink("/dev/full", mFolder + "/output");
+  int status = 0;
+  waitpid(Start({KESK_SOURCE "/examples/greeting.bas"}, ""), &status, 0);
+  EXPECT_EQ(status, 0x100);
 }
 
 // The page shows statements, each ending with a semicolon, and what they print.
@@ -135,8 +154,11 @@ TEST_F(ConsoleTest, RunsScripts) {
             "? yes\n");
   EXPECT_EQ(RunScript("Raise New RuntimeException\nPrint \"on\""),
             "on\nAn exception was raised.\nstatus 1");
-  EXPECT_EQ(RunScript("Dim text As String\nDo\ntext = Input(\"? \")\nLoop", "yes"),
-            "? ? The program asks on, but the input has ended.\nstatus 1");
+  EXPECT_EQ(
+      RunScript("Dim i As Integer\nFor i = 1 To 100\nIf Input(\"\") = \"\" Then\nEnd If\nNext"),
+      "");
+  EXPECT_EQ(RunScript("Dim text As String\nDo\ntext = Input(\"\")\nLoop", "yes"),
+            "\nThe program asks on and on, but the input has ended.\nstatus 1");
   EXPECT_EQ(Kesk({mFolder + "/none.bas"}),
             mFolder + "/none.bas can't be read: No such file or directory\nstatus 1");
 }
@@ -152,6 +174,10 @@ TEST_F(ConsoleTest, ShowsTheLineOfAnError) {
        "2: error 2: these types don't go together\n  If i Then"},
       {"Dim i As Integer\nIf i = 0 Then\nElseIf i Then\n  i = 1\nElse\nEnd If",
        "3: error 2: these types don't go together\n  ElseIf i Then"},
+      {"Dim i As Integer\nSelect Case i\nCase 1\n  i = 2\nCase \"a\"\n  i = 3\nEnd Select",
+       "5: error 2: these types don't go together\n  Case \"a\""},
+      {"Dim i As Integer\nDo\n  i = 1\nLoop Until i",
+       "4: error 2: these types don't go together\n  Loop Until i"},
       {"Dim len As Integer\nRem\nPrint Str(Len(\"a\"))\nRem\n",
        "3: error 16: this isn't an array\n  Print Str(Len(\"a\"))"},
       {"For missing = 1 To 3\nNext\n", "1: error 11: unknown name\n  For missing = 1 To 3"},

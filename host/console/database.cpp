@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <stdexcept>
+#include <system_error>
 
 #include "host/console/result_table.h"
 #include "host/console/terminal_text.h"
@@ -15,6 +16,7 @@ namespace {
 constexpr std::string_view kExtension = ".ydb";
 constexpr int kOneFile = 1;  // for the whole database
 constexpr int kSegmentSize = 4096;
+constexpr const char* kNoChange = "Nothing has changed.";
 
 constexpr std::string_view kCommands[] = {
     "select", "insert",  "update",  "delete",  "create",     "alter",
@@ -55,25 +57,23 @@ std::string FirstWord(const std::string& statement) {
   throw std::runtime_error(text);
 }
 
+std::string MissingText(const std::string& path) {
+  return "There is no " + path + " yet. \"create table\" makes it.";
+}
+
 }  // namespace
 
-Database::Database(host::Host& host, const std::string& path) : mHost(host) {
+Database::Database(host::Host& host, const std::string& path)
+    : mHost(host), mPath(path.ends_with(kExtension) ? path : path + std::string(kExtension)) {
   mHost.Load("Y4KS");
   mHost.Call("YolvaneInit", 0);
-  mDatabase = mHost.New("YDataBase");
-  const std::string whole = path.ends_with(kExtension) ? path : path + std::string(kExtension);
-  if (whole != path && std::filesystem::exists(path) && !std::filesystem::exists(whole)) {
+  if (std::filesystem::exists(mPath)) {
+    mDatabase = mHost.New("YDataBase");
+    mDatabase.Call("Open", mHost.New("FolderItem", mPath));
+    CheckError();
+  } else if (std::filesystem::exists(path)) {
     throw std::runtime_error(path + " is no database: their names end with " +
                              std::string(kExtension) + ".");
-  }
-  const host::Object file = mHost.New("FolderItem", whole);
-  if (std::filesystem::exists(whole)) {
-    mDatabase.Call("Open", file);
-    CheckError();
-  } else {
-    mDatabase.Call("Create", file, kOneFile, kSegmentSize);
-    CheckError();
-    std::fprintf(stderr, "%s is a new database.\n", whole.c_str());
   }
 }
 
@@ -87,9 +87,35 @@ std::string Database::Run(const std::string& statement) {
   if (std::find(std::begin(kCommands), std::end(kCommands), command) == std::end(kCommands)) {
     RefuseCommand(command);
   }
+  if (mDatabase.IsNil()) {
+    if (command == "create") return Create(ToDatabase(statement));
+    // Lists of statements may drop their tables before they create them.
+    if (command == "drop") return kNoChange;
+    throw std::runtime_error(MissingText(mPath));
+  }
   if (command != "select") return Execute(command, ToDatabase(statement));
   Select(ToDatabase(statement));
   return {};
+}
+
+std::string Database::Create(const std::string& statement) {
+  const host::Object file = mHost.New("FolderItem", mPath);
+  mDatabase = mHost.New("YDataBase");
+  bool isMade = false;
+  try {
+    mDatabase.Call("Create", file, kOneFile, kSegmentSize);
+    CheckError();
+    isMade = true;
+    const std::string done = Execute("create", statement);
+    std::fprintf(stderr, "%s is a new database.\n", mPath.c_str());
+    return done;
+  } catch (const std::exception&) {
+    mDatabase.Call("Close");
+    mDatabase = {};
+    std::error_code ignored;
+    if (isMade) std::filesystem::remove(mPath, ignored);
+    throw;
+  }
 }
 
 void Database::Select(const std::string& statement) {
@@ -108,20 +134,23 @@ std::string Database::Execute(const std::string& command, const std::string& sta
   }
   if (command == "diagnose") return "The result is in the file \"diagnose report.txt\".";
   // Dropping a table that isn't there is no error.
-  return isAboutTables && Describe() == before ? "Nothing has changed." : "Done.";
+  return isAboutTables && Describe() == before ? kNoChange : "Done.";
 }
 
 void Database::Flush() {
+  if (mDatabase.IsNil()) return;
   mDatabase.Call("Flush");
   CheckError();
 }
 
 void Database::Close() {
+  if (mDatabase.IsNil()) return;
   mDatabase.Call("Close");
   CheckError();
 }
 
 std::string Database::Describe() const {
+  if (mDatabase.IsNil()) return MissingText(mPath) + '\n';
   std::string text;
   const int tableCount = mDatabase.Get("BaseObjectsCount").AsInteger();
   for (int i = 1; i <= tableCount; ++i) {

@@ -9,7 +9,8 @@ namespace console {
 
 class Database {
  public:
-  // Makes the file if there is none. Throws std::runtime_error when it can't be opened.
+  // Throws std::runtime_error when the file can't be opened. If there is none, the first statement
+  // that creates something makes it.
   Database(host::Host& host, const std::string& path);
   ~Database();
   Database(const Database&) = delete;
@@ -23,16 +24,19 @@ class Database {
   void Flush();
   void Close();
 
-  // The tables with the names of their fields, one a line.
+  // The tables with the names of their fields, one a line. Or that there is no database yet.
   std::string Describe() const;
 
  private:
+  // What the first statement does.
+  std::string Create(const std::string& statement);
   void Select(const std::string& statement);
   std::string Execute(const std::string& command, const std::string& statement);
   void CheckError() const;
 
   host::Host& mHost;
-  host::Object mDatabase;
+  const std::string mPath;
+  host::Object mDatabase;  // nil as long as there is no file
 };
 
 }  // namespace console

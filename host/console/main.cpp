@@ -1,6 +1,7 @@
 // kesk: databases and scripts at the terminal.
 
 #include <editline/readline.h>
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <clocale>
@@ -27,8 +28,9 @@ constexpr const char* kUsage =
     "\n"
     "Compiles the script and runs it.\n"
     "\n"
-    "Opens the database, or makes a new one, and runs SQL statements: those given here, or those\n"
-    "from standard input, which can be a terminal. They are separated by semicolons.\n"
+    "Opens the database and runs SQL statements: those given here, or those from standard input,\n"
+    "which can be a terminal. They are separated by semicolons. A new database begins with a\n"
+    "\"create table\".\n"
     "\n"
     "  --echo   show the lines of standard input between the results\n";
 
@@ -96,6 +98,13 @@ void RunPrompt(console::Database& database) {
   }
 }
 
+// Otherwise a database would get the number of a stream that is closed, and what is printed.
+void KeepStandardStreams() {
+  int file = 0;
+  while (file >= 0 && file <= STDERR_FILENO) file = open("/dev/null", O_RDONLY);
+  close(file);
+}
+
 void Run(const std::string& path, const std::optional<std::string>& sql, Echo echo) {
   host::Host host;
   console::Database database(host, path);
@@ -112,6 +121,7 @@ void Run(const std::string& path, const std::optional<std::string>& sql, Echo ec
 }  // namespace
 
 int main(int count, char** arguments) {
+  KeepStandardStreams();
   std::vector<std::string> words(arguments + 1, arguments + count);
   const Echo echo = !words.empty() && words[0] == "--echo" ? Echo::kYes : Echo::kNo;
   if (echo == Echo::kYes) words.erase(words.begin());

@@ -2,14 +2,35 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <iterator>
 #include <string>
 #include <vector>
 
-#include "base/type_codes.h"
 #include "host/console/terminal_text.h"
 
 namespace console {
 namespace {
+
+// The types of fields that are shown in another way than numbers, by YField.Type.
+enum : int {
+  kBoolean = 2,
+  kString = 10,
+  kDate = 12,
+  kTime = 13,
+  kDateTime = 14,
+  kText = 17,
+  kPicture = 19,
+  kBlob = 21,
+  kFixedBinary = 24,
+  kVarBinary = 25,
+  kVarChar = 26,
+};
+
+bool IsNumber(int type) {
+  constexpr int kOthers[] = {kBoolean, kString, kDate,        kTime,      kDateTime, kText,
+                             kPicture, kBlob,   kFixedBinary, kVarBinary, kVarChar};
+  return std::find(std::begin(kOthers), std::end(kOthers), type) == std::end(kOthers);
+}
 
 // As SQL writes bytes.
 std::string ToDigits(std::string_view bytes) {
@@ -25,8 +46,8 @@ std::string ToDigits(std::string_view bytes) {
 struct Column {
   host::Object field;  // shows the cursor's current record
   std::string name;
-  u8 type;
-  size_t width;
+  int type;
+  std::size_t width;
 
   std::string Value() const {
     // The text comes first, since reading it is what computes a calculated field.
@@ -34,11 +55,11 @@ struct Column {
     return field.Get("IsNull").AsBoolean() ? "NULL" : text;
   }
   std::string Text() const {
-    if (FormOf(type) == FBL_ValueForm::kBlob) {
+    if (type == kPicture || type == kBlob) {
       return std::to_string(field.Call("GetDataSize").AsInteger()) + " bytes";
     }
     const std::string text = field.Call("GetString").AsString();
-    return FormOf(type) == FBL_ValueForm::kBytes ? ToDigits(text) : text;
+    return type == kFixedBinary || type == kVarBinary ? ToDigits(text) : text;
   }
 };
 
@@ -48,7 +69,7 @@ std::vector<Column> GetColumns(const host::Object& cursor) {
   for (int i = 1; i <= count; ++i) {
     host::Object field = cursor.Call("Field", i).AsObject();
     const std::string name = field.Get("Name").AsString();
-    const u8 type = static_cast<u8>(field.Get("Type").AsInteger());
+    const int type = field.Get("Type").AsInteger();
     columns.push_back({std::move(field), name, type, name.size()});
   }
   return columns;
@@ -69,7 +90,7 @@ void PrintRow(const std::vector<Column>& columns, GetCell getCell) {
     const std::string cell = getCell(column);
     const std::string padding(column.width - std::min(column.width, cell.size()), ' ');
     if (!row.empty()) row += "  ";
-    row += IsNumberType(column.type) ? padding + cell : cell + padding;
+    row += IsNumber(column.type) ? padding + cell : cell + padding;
   }
   row.erase(row.find_last_not_of(' ') + 1);
   std::printf("%s\n", ToTerminal(row).c_str());

@@ -23,6 +23,7 @@ namespace console {
 namespace {
 
 constexpr int kMostErrors = 20;  // are shown; finding the line of each takes a while
+constexpr int kMostMissingAnswers = 100;
 
 // Lines end with CR, LF, or both together.
 Lines SplitLines(std::string_view text) {
@@ -64,18 +65,25 @@ void PrintText(const std::string& text) {
   for (const std::string& line : SplitLines(text)) std::printf("%s\n", ToTerminal(line).c_str());
 }
 
-// At the end of the input the answer is empty. Who asks again then may do so for ever.
+// A script that asks until it likes the answer would never end. KsScript can only end a run in time
+// slices, which has an eighth of the stack, and doesn't tell a pause from the end once there was an
+// exception. So the whole program ends here.
+void CountMissingAnswer() {
+  static int count = 0;
+  if (++count <= kMostMissingAnswers) return;
+  std::printf("\n");
+  std::fflush(stdout);
+  std::fputs("The program asks on and on, but the input has ended.\n", stderr);
+  std::exit(1);
+}
+
+// At the end of the input the answer is empty.
 std::string Ask(const std::string& prompt) {
-  if (!std::cin) {
-    std::fflush(stdout);
-    std::fputs("The program asks on, but the input has ended.\n", stderr);
-    std::_Exit(1);
-  }
   while (true) {
     std::printf("%s", ToTerminal(prompt).c_str());
     std::fflush(stdout);
     std::string answer;
-    std::getline(std::cin, answer);
+    if (!std::getline(std::cin, answer)) CountMissingAnswer();
     try {
       return ToDatabase(answer);
     } catch (const std::runtime_error& error) {
