@@ -66,8 +66,8 @@ void PrintText(const std::string& text) {
 }
 
 // A script that asks until it likes the answer would never end. KsScript can only end a run in time
-// slices, which has an eighth of the stack, and doesn't tell a pause from the end once there was an
-// exception. So the whole program ends here.
+// slices, and doesn't tell a pause from the end there once there was an exception. So the whole
+// program ends here.
 void CountMissingAnswer() {
   static int count = 0;
   if (++count <= kMostMissingAnswers) return;
