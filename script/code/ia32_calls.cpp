@@ -57,7 +57,7 @@ void IA32CodeGenerator::TranslateCall(const IRInstruction& instruction) {
     EmitCallRM(address);
   }
   if (size > 0) EmitAddRMImm(kEsp, size);
-  EmitCallSiteMarker();
+  EmitCallSite();
 
   if (c.IsEmpty()) return;
   if (IsFloatingKind(c.GetType().kind)) {
@@ -67,12 +67,10 @@ void IA32CodeGenerator::TranslateCall(const IRInstruction& instruction) {
   }
 }
 
-void IA32CodeGenerator::EmitCallSiteMarker() {
-  mFunction.markers.push_back(Size());
-  mCode.Emit8(0xEB);
-  mCode.Emit8(kMarkerSize - 2);
-  mCode.AppendBytes(std::string_view("\0\0\0\0\0\0\0\0\0\0\0\0", kMarkerJump - kMarkerSignature));
-  EmitJmp();
+void IA32CodeGenerator::EmitCallSite() {
+  for (const std::uint8_t byte : kCallSite) mCode.Emit8(byte);
+  mFunction.callSites.push_back(Size());
+  mCode.Emit32(0);
 }
 
 // Binds the calls since the last Catch to the code that follows. They return to a pad that empties
@@ -81,13 +79,13 @@ void IA32CodeGenerator::EmitCallSiteMarker() {
 // clause leads on to the default handler, the last Catch of the function, which has no end label.
 void IA32CodeGenerator::TranslateCatch(const IROperand& slot, const IROperand& end) {
   const bool isNeeded =
-      HasDetours() || !mFunction.markers.empty() || !mFunction.discardJumps.empty();
+      HasDetours() || !mFunction.callSites.empty() || !mFunction.discardJumps.empty();
   if (end.IsEmpty()) {
     ForgetAll();
     if (!isNeeded) return;
     mFunction.handlers.push_back(
         {std::exchange(mFunction.detours, {}), std::exchange(mFunction.boundsJumps, {}),
-         std::exchange(mFunction.nilJumps, {}), std::exchange(mFunction.markers, {}),
+         std::exchange(mFunction.nilJumps, {}), std::exchange(mFunction.callSites, {}),
          std::exchange(mFunction.discardJumps, {}), &slot, Size()});
     return;
   }
@@ -104,23 +102,23 @@ void IA32CodeGenerator::EmitHandler(Handler& handler) {
   mFunction.detours = std::move(handler.detours);
   mFunction.boundsJumps = std::move(handler.boundsJumps);
   mFunction.nilJumps = std::move(handler.nilJumps);
-  mFunction.markers = std::move(handler.markers);
+  mFunction.callSites = std::move(handler.callSites);
   EmitDetours();
-  for (const std::uint32_t jump : handler.discardJumps) PatchJumpToHere(jump);
-  EmitLandingPad(*handler.slot);
+  const std::uint32_t pad = EmitLandingPad(*handler.slot);
+  for (const std::uint32_t jump : handler.discardJumps) PatchJump(jump, pad);
   PatchJump(EmitJmp(), handler.resumption);
 }
 
-void IA32CodeGenerator::EmitLandingPad(const IROperand& slot) {
+// Gives the place of its first instruction, behind the LandingPadHead.
+std::uint32_t IA32CodeGenerator::EmitLandingPad(const IROperand& slot) {
+  const std::int32_t place = slot.IsEmpty() ? 0 : PlaceInFrame(*slot.GetSymbol());
+  mCode.Emit32(static_cast<std::uint32_t>(place));
+  mCode.Emit32(mFunction.isMain);
   const std::uint32_t pad = Size();
-  for (const std::uint32_t marker : mFunction.markers) {
-    mCode.Write32At(marker + kMarkerSignature, mFunction.isMain ? kBoundInMain : kBoundInFunction);
-    const std::int32_t place = slot.IsEmpty() ? 0 : PlaceInFrame(*slot.GetSymbol());
-    mCode.Write16At(marker + kMarkerSlot, static_cast<std::uint16_t>(place));
-    PatchJump(marker + kMarkerJump + 1, pad);
-  }
-  mFunction.markers.clear();
-  EmitEmms();
+  for (const std::uint32_t callSite : mFunction.callSites) PatchJump(callSite, pad);
+  mFunction.callSites.clear();
   EmitLeaRegRM(kEsp, Place::At(kEbp, kOpen));
   mFunction.stackPositions.push_back(Size() - 4);
+  EmitEmms();
+  return pad;
 }

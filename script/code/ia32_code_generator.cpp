@@ -2,6 +2,7 @@
 
 #include "code/ia32_glue.h"
 #include "runtime/program_support.h"
+#include "script_base/call_site.h"
 
 namespace {
 
@@ -13,10 +14,9 @@ constexpr std::int32_t kSmallFrame = 256;
 }  // namespace
 
 std::unique_ptr<CodeUnit> IA32CodeGenerator::Generate(const IRCode& program,
-                                                      const SimpleVector<SmartRef<Scope>>& scopes) {
+                                                      const SimpleVector<SmartRef<Scope>>&) {
   mUnit = std::make_unique<CodeUnit>(Target::kIA32);
   mProgram = &program;
-  mScopes = &scopes;
   mUses = std::make_unique<VariableUses>(program);
   for (const auto& [symbol, use] : *mUses) {
     if (symbol->GetStorageClass() == ScopeKind::kGlobal && use.isShared) {
@@ -158,7 +158,7 @@ void IA32CodeGenerator::EmitStackDetour(std::uint32_t jump, std::uint32_t body,
   EmitPushImm(neededStack > kLargeFrame ? neededStack : 0);
   EmitCallRel({RelocationKind::kCall, Callee::kLibrary, kStackLimitReachedName});
   EmitAddRMImm(kEsp, 4);
-  EmitCallSiteMarker();
+  EmitCallSite();
   EmitCmpRMImm(kEax, 0);
   PatchJump(EmitJcc(Condition::kNotEqual), body);
   if (mFunction.result && IsFloatingKind(mFunction.result->GetType().kind)) EmitFldz();
@@ -167,7 +167,8 @@ void IA32CodeGenerator::EmitStackDetour(std::uint32_t jump, std::uint32_t body,
 }
 
 // An exception during the clean-up may have diverted the return to a clause of the caller, where
-// nobody takes the result: then its reference is given back. Such a return leads to a jump, E9.
+// nobody takes the result: then its reference is given back. Then the return leads to a landing
+// pad.
 void IA32CodeGenerator::EmitResult() {
   if (!mFunction.result) return;
   const IROperand& result = *mFunction.result;
@@ -183,13 +184,13 @@ void IA32CodeGenerator::EmitResult() {
   LoadCopyInto(kEax, result);
   if ((kind != TypeKind::kString && kind != TypeKind::kObject) || result.IsConstant()) return;
   EmitMovRegRM(kEcx, Place::At(kEbp, 4));
-  EmitCmpRM8Imm8(Place::At(kEcx), 0xE9);
+  EmitCmpRM8Imm8(Place::At(kEcx), kLandingPadStart);
   const std::uint32_t isTaken = EmitJcc(Condition::kNotEqual);
   EmitPushReg(kEax);
   EmitCallRel({RelocationKind::kCall, Callee::kLibrary,
                kind == TypeKind::kString ? "RuntimeUnlockString" : "RuntimeUnlockObject"});
   EmitAddRMImm(kEsp, 4);
-  EmitCallSiteMarker();
+  EmitCallSite();
   EmitXorRegRM(kEax, kEax);
   PatchJumpToHere(isTaken);
 }
@@ -200,6 +201,7 @@ void IA32CodeGenerator::Translate(const IRInstruction& instruction) {
     case IROpcode::NoOp:
       return EmitNop();
     case IROpcode::Debug:
+    case IROpcode::Symbl:
       return;
     case IROpcode::Store:
       if (StoreConstant(a, c)) return;
@@ -275,12 +277,6 @@ void IA32CodeGenerator::Translate(const IRInstruction& instruction) {
       EmitMovRegAddress(address, {RelocationKind::kAddress, GetCallee(a), a.GetValue().GetText()});
       return Store(address, c);
     }
-    case IROpcode::Symbl:
-      // A marker can name it only when it lies near the base.
-      if (const auto& slot = mScopes->Get(a.GetValue().GetInteger())->exceptionSlot) {
-        PlaceInFrame(*slot);
-      }
-      return;
     case IROpcode::SetMe:
       ForgetShared();
       mFunction.self = &a;

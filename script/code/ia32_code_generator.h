@@ -11,13 +11,13 @@
 //   +8   the arguments, the first one first: these are the parameters
 //   +4   the return address
 //    0   the caller's ebp
-//   -4   the exception slot, then the other variables that are in memory, all 0 at entry
+//   -4   the variables that are in memory, all 0 at entry
 //        below them the saved ebx, esi and edi, as far as the function uses them
 // The caller removes the arguments. Results travel in eax, those of type Single and Double in
 // ST(0).
 //
-// Behind every call, and the instruction that removes its arguments, stands a marker, through which
-// a raised exception finds the clause that takes it; see script_base/call_site.h.
+// Behind every call, and the instruction that removes its arguments, stands how a raised exception
+// finds the clause that takes it; see script_base/call_site.h.
 #pragma once
 
 #include <array>
@@ -89,7 +89,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::vector<Detour> detours;
     std::vector<std::uint32_t> boundsJumps;
     std::vector<std::uint32_t> nilJumps;
-    std::vector<std::uint32_t> markers;
+    std::vector<std::uint32_t> callSites;
     std::vector<std::uint32_t> discardJumps;
     const IROperand* slot;
     std::uint32_t resumption;
@@ -113,7 +113,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::vector<Detour> detours;
     std::vector<std::uint32_t> boundsJumps;   // taken when an index lies outside its array
     std::vector<std::uint32_t> nilJumps;      // taken when an object is nil
-    std::vector<std::uint32_t> markers;       // that no clause has yet
+    std::vector<std::uint32_t> callSites;     // that no clause has yet
     std::vector<std::uint32_t> discardJumps;  // from clauses to the default handler
     std::vector<Handler> handlers;
     std::vector<std::uint32_t> stackPositions;  // fields that get the place of esp in the frame
@@ -209,10 +209,10 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   // ia32_calls.cpp: calls and exceptions.
   void PushArgument(const IROperand& argument);
   void TranslateCall(const IRInstruction& instruction);
-  void EmitCallSiteMarker();
+  void EmitCallSite();
   void TranslateCatch(const IROperand& slot, const IROperand& end);
   void EmitHandler(Handler& handler);
-  void EmitLandingPad(const IROperand& slot);
+  std::uint32_t EmitLandingPad(const IROperand& slot);
 
   // ia32_in_place.cpp: what a routine does in a few instructions, without calling it.
   bool TranslateInPlace(const IRInstruction& instruction);
@@ -234,7 +234,6 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   const IRCode* mProgram = nullptr;
   std::int32_t mCurrent = 0;  // the instruction that is being translated
   std::int32_t mNext = 0;     // the one after it
-  const SimpleVector<SmartRef<Scope>>* mScopes = nullptr;
   std::unique_ptr<VariableUses> mUses;
   std::unique_ptr<CodeUnit> mUnit;
   Function mFunction;

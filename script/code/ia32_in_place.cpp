@@ -206,7 +206,7 @@ void IA32CodeGenerator::EmitFailure(std::vector<std::uint32_t>& jumps,
   for (const std::uint32_t jump : jumps) PatchJumpToHere(jump);
   jumps.clear();
   EmitCallRel({RelocationKind::kCall, Callee::kLibrary, routine});
-  EmitCallSiteMarker();
+  EmitCallSite();
   EmitUd2();
 }
 
@@ -226,7 +226,7 @@ void IA32CodeGenerator::EmitDetour(const Detour& detour) {
   if (hasArgument) EmitPushReg(detour.argument);
   EmitCallRel({RelocationKind::kCall, Callee::kLibrary, detour.routine});
   if (hasArgument) EmitAddRMImm(kEsp, 4);
-  EmitCallSiteMarker();
+  EmitCallSite();
   EmitPopAll();
   for (const auto& [holder, variable] : detour.doubles) Move(holder, Home(*variable));
 
