@@ -73,6 +73,19 @@ void IA32CodeGenerator::EmitCallSite() {
   mCode.Emit32(0);
 }
 
+// Where there is nothing to clean up, a function's last Catch is followed by
+//   IfEQi slot, 0 -> done; pass the exception on; done:
+// Normal flow finds no exception in the slot, unless it comes from an earlier Catch of this kind.
+// So it goes on at the end there, and otherwise at the next instruction.
+std::int32_t IA32CodeGenerator::FindEndOfPassingOn(const IROperand& slot) {
+  const IRInstruction& test = (*mProgram)[mNext];
+  const bool isTest = test.opcode == IROpcode::IfEQi && !slot.IsEmpty() && test.a == slot;
+  if (!isTest || !mFunction.handlers.empty()) return mNext;
+  std::int32_t end = mNext;
+  while ((*mProgram)[end].opcode != IROpcode::Label || !((*mProgram)[end].a == test.c)) end++;
+  return end;
+}
+
 // Binds the calls since the last Catch to the code that follows. They return to a pad that empties
 // the x87 registers, where a result may lie, and takes esp back to its place in the frame: the
 // arguments of the call are still on the stack. In a program that is being discarded the pad of a
@@ -82,11 +95,13 @@ void IA32CodeGenerator::TranslateCatch(const IROperand& slot, const IROperand& e
       HasDetours() || !mFunction.callSites.empty() || !mFunction.discardJumps.empty();
   if (end.IsEmpty()) {
     ForgetAll();
+    const std::int32_t begin = mNext;
+    mNext = FindEndOfPassingOn(slot);
     if (!isNeeded) return;
     mFunction.handlers.push_back(
         {std::exchange(mFunction.detours, {}), std::exchange(mFunction.boundsJumps, {}),
          std::exchange(mFunction.nilJumps, {}), std::exchange(mFunction.callSites, {}),
-         std::exchange(mFunction.discardJumps, {}), &slot, Size()});
+         std::exchange(mFunction.discardJumps, {}), &slot, Size(), begin, mNext});
     return;
   }
   EmitJumpTo(end);
@@ -106,7 +121,10 @@ void IA32CodeGenerator::EmitHandler(Handler& handler) {
   EmitDetours();
   const std::uint32_t pad = EmitLandingPad(*handler.slot);
   for (const std::uint32_t jump : handler.discardJumps) PatchJump(jump, pad);
+  ForgetAll();
+  TranslateRange(handler.begin, handler.end);
   PatchJump(EmitJmp(), handler.resumption);
+  EmitDetours();
 }
 
 // Gives the place of its first instruction, behind the LandingPadHead.

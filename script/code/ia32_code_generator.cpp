@@ -26,11 +26,17 @@ std::unique_ptr<CodeUnit> IA32CodeGenerator::Generate(const IRCode& program,
 
   BeginFunction(kMainFunctionName, 0);
   mFunction.isMain = true;
-  for (mNext = 0; mNext < program.Count();) {
+  TranslateRange(0, program.Count());
+  AddIA32Glue(*mUnit);
+  return std::move(mUnit);
+}
+
+void IA32CodeGenerator::TranslateRange(std::int32_t begin, std::int32_t end) {
+  for (mNext = begin; mNext < end;) {
     mCurrent = mNext;
-    const IRInstruction& instruction = program[mCurrent];
+    const IRInstruction& instruction = (*mProgram)[mCurrent];
     mFunction.busy = 0;
-    if (IsNilTest(program, mNext)) {
+    if (IsNilTest(*mProgram, mNext)) {
       mNext += kNilTestLength;
       TranslateNilTest(instruction.a);
       continue;
@@ -38,8 +44,6 @@ std::unique_ptr<CodeUnit> IA32CodeGenerator::Generate(const IRCode& program,
     mNext++;
     Translate(instruction);
   }
-  AddIA32Glue(*mUnit);
-  return std::move(mUnit);
 }
 
 void IA32CodeGenerator::BeginFunction(const ScriptString& name, std::int32_t number) {
@@ -54,8 +58,11 @@ void IA32CodeGenerator::BeginFunction(const ScriptString& name, std::int32_t num
 void IA32CodeGenerator::EndFunction() {
   EmitResult();
   EmitExit();
+  mFunction.kept |= kSaved & ~mFunction.used;  // too late to save them
   EmitDetours();
+  const std::int32_t next = mNext;
   for (Handler& handler : mFunction.handlers) EmitHandler(handler);
+  mNext = next;
   PatchJumps();
   Check(mFunction.arguments.empty() && mFunction.discardJumps.empty(), "CGIA32");
 
@@ -83,8 +90,7 @@ std::vector<Register> IA32CodeGenerator::SavedRegisters() const {
 void IA32CodeGenerator::EmitExit() {
   const std::vector<Register> saved = SavedRegisters();
   for (auto which = saved.rbegin(); which != saved.rend(); which++) EmitPopReg(*which);
-  if (mFunction.frameSize > 0) EmitAddRMImm(kEsp, mFunction.frameSize);
-  EmitPopReg(kEbp);
+  EmitLeave();
   EmitRet();
 }
 

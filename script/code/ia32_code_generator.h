@@ -84,7 +84,8 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::vector<HeldDouble> doubles;  // where the body begins
   };
 
-  // A Catch that normal flow passes, with what leads to it. Its code stands behind the function.
+  // A Catch that normal flow passes, with what leads to it. Its code stands behind the function,
+  // and so do the instructions from `begin` to `end`, which only exceptions need.
   struct Handler {
     std::vector<Detour> detours;
     std::vector<std::uint32_t> boundsJumps;
@@ -93,6 +94,8 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::vector<std::uint32_t> discardJumps;
     const IROperand* slot;
     std::uint32_t resumption;
+    std::int32_t begin;
+    std::int32_t end;
   };
 
   // What is known of the function that is being written.
@@ -128,6 +131,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   };
 
   // ia32_code_generator.cpp: functions, labels and the choice by opcode.
+  void TranslateRange(std::int32_t begin, std::int32_t end);
   void BeginFunction(const ScriptString& name, std::int32_t number);
   void EndFunction();
   void PatchJumps();
@@ -210,6 +214,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void PushArgument(const IROperand& argument);
   void TranslateCall(const IRInstruction& instruction);
   void EmitCallSite();
+  std::int32_t FindEndOfPassingOn(const IROperand& slot);
   void TranslateCatch(const IROperand& slot, const IROperand& end);
   void EmitHandler(Handler& handler);
   std::uint32_t EmitLandingPad(const IROperand& slot);
