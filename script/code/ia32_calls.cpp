@@ -73,17 +73,17 @@ void IA32CodeGenerator::EmitCallSite() {
   mCode.Emit32(0);
 }
 
-// Where there is nothing to clean up, a function's last Catch is followed by
-//   IfEQi slot, 0 -> done; pass the exception on; done:
-// Normal flow finds no exception in the slot, unless it comes from an earlier Catch of this kind.
-// So it goes on at the end there, and otherwise at the next instruction.
-std::int32_t IA32CodeGenerator::FindEndOfPassingOn(const IROperand& slot) {
-  const IRInstruction& test = (*mProgram)[mNext];
-  const bool isTest = test.opcode == IROpcode::IfEQi && !slot.IsEmpty() && test.a == slot;
-  if (!isTest || !mFunction.handlers.empty()) return mNext;
-  std::int32_t end = mNext;
-  while ((*mProgram)[end].opcode != IROpcode::Label || !((*mProgram)[end].a == test.c)) end++;
-  return end;
+// A Return of a number leaves it in eax and goes to the exit, where there is nothing to clean up.
+bool IA32CodeGenerator::TranslateReturn(const IRInstruction& store) {
+  const TypeKind kind = store.c.GetType().kind;
+  const IRInstruction& jump = (*mProgram)[mNext];
+  if (jump.opcode != IROpcode::Jump || store.c.IsConstant()) return false;
+  if (kind != TypeKind::kInteger && kind != TypeKind::kBoolean) return false;
+  if (mUses->ResultAt(jump.c.GetValue().GetInteger()) != store.c.GetSymbol().Get()) return false;
+  LoadCopyInto(kEax, store.a);
+  mFunction.returns.push_back(EmitJmp());
+  mNext++;
+  return true;
 }
 
 // Binds the calls since the last Catch to the code that follows. They return to a pad that empties
@@ -95,8 +95,13 @@ void IA32CodeGenerator::TranslateCatch(const IROperand& slot, const IROperand& e
       HasDetours() || !mFunction.callSites.empty() || !mFunction.discardJumps.empty();
   if (end.IsEmpty()) {
     ForgetAll();
+    // Normal flow finds no exception in the slot, unless it comes from an earlier Catch like this.
     const std::int32_t begin = mNext;
-    mNext = FindEndOfPassingOn(slot);
+    if (mFunction.handlers.empty() && HasNothingToCleanUp(*mProgram, mCurrent)) {
+      const IROperand& done = (*mProgram)[mNext].c;
+      while (!((*mProgram)[mNext].opcode == IROpcode::Label && (*mProgram)[mNext].a == done))
+        mNext++;
+    }
     if (!isNeeded) return;
     mFunction.handlers.push_back(
         {std::exchange(mFunction.detours, {}), std::exchange(mFunction.boundsJumps, {}),

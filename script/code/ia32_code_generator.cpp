@@ -8,8 +8,10 @@ namespace {
 
 // Functions that need more than this for their frame and arguments test for so much.
 constexpr std::int32_t kLargeFrame = 4096;
-// Frames up to this size are cleared without a loop.
+// Frames up to this size are cleared without a loop, and those up to the other one without a zero
+// in a register.
 constexpr std::int32_t kSmallFrame = 256;
+constexpr std::int32_t kTinyFrame = 12;
 
 }  // namespace
 
@@ -57,6 +59,7 @@ void IA32CodeGenerator::BeginFunction(const ScriptString& name, std::int32_t num
 // runs stands behind the return.
 void IA32CodeGenerator::EndFunction() {
   EmitResult();
+  for (const std::uint32_t jump : mFunction.returns) PatchJumpToHere(jump);
   EmitExit();
   mFunction.kept |= kSaved & ~mFunction.used;  // too late to save them
   EmitDetours();
@@ -116,7 +119,10 @@ void IA32CodeGenerator::EmitEntry(const RelocatableCode& body) {
 }
 
 void IA32CodeGenerator::ClearFrame(std::int32_t size) {
-  if (size == 0) return;
+  if (size <= kTinyFrame) {
+    for (std::int32_t i = 0; i < size; i += 4) EmitPushImm(0);
+    return;
+  }
   EmitXorRegRM(kEax, kEax);
   if (size <= kSmallFrame) {
     for (std::int32_t i = 0; i < size; i += 4) EmitPushReg(kEax);
@@ -210,7 +216,7 @@ void IA32CodeGenerator::Translate(const IRInstruction& instruction) {
     case IROpcode::Symbl:
       return;
     case IROpcode::Store:
-      if (StoreConstant(a, c)) return;
+      if (TranslateReturn(instruction) || StoreConstant(a, c)) return;
       return Store(Load(a), c);
     case IROpcode::Ref:
       return TranslateRef(a, c);

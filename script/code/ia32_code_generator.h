@@ -112,6 +112,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
 
     std::unordered_map<std::int32_t, std::uint32_t> labels;
     std::vector<Jump> jumps;
+    std::vector<std::uint32_t> returns;            // jumps to the exit, with the result in eax
     std::unordered_map<std::int32_t, Loop> loops;  // by their labels
     std::vector<Detour> detours;
     std::vector<std::uint32_t> boundsJumps;   // taken when an index lies outside its array
@@ -187,6 +188,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   Place PlaceInMemory(const IROperand& address, const IROperand& offset);
   void TranslatePeek(const IRInstruction& instruction);
   void TranslatePoke(const IRInstruction& instruction);
+  bool IsRightBetter(const IRInstruction& instruction);
   void TranslateIntegerArithmetic(const IRInstruction& instruction);
   void TranslateDoubleArithmetic(const IRInstruction& instruction);
   void TranslateDivision(const IRInstruction& instruction);
@@ -212,9 +214,9 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
 
   // ia32_calls.cpp: calls and exceptions.
   void PushArgument(const IROperand& argument);
+  bool TranslateReturn(const IRInstruction& store);
   void TranslateCall(const IRInstruction& instruction);
   void EmitCallSite();
-  std::int32_t FindEndOfPassingOn(const IROperand& slot);
   void TranslateCatch(const IROperand& slot, const IROperand& end);
   void EmitHandler(Handler& handler);
   std::uint32_t EmitLandingPad(const IROperand& slot);

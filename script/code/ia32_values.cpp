@@ -102,10 +102,17 @@ void IA32CodeGenerator::TranslatePoke(const IRInstruction& instruction) {
   ForgetShared();
 }
 
+// Whether the result can take the place of the right operand, and not of the left one.
+bool IA32CodeGenerator::IsRightBetter(const IRInstruction& instruction) {
+  const VariableUse& use = (*mUses)[*instruction.b.GetSymbol()];
+  return use.isTransient && use.readsLeft == 1 && Find(instruction.a, kGeneral) == kNoRegister &&
+         Find(instruction.b, kGeneral) != kNoRegister;
+}
+
 void IA32CodeGenerator::TranslateIntegerArithmetic(const IRInstruction& instruction) {
   const IROpcode opcode = instruction.opcode;
-  const bool isExchanged =
-      instruction.a.IsConstant() && !instruction.b.IsConstant() && opcode != IROpcode::SubI;
+  const bool isExchanged = opcode != IROpcode::SubI && !instruction.b.IsConstant() &&
+                           (instruction.a.IsConstant() || IsRightBetter(instruction));
   const IROperand& left = isExchanged ? instruction.b : instruction.a;
   const IROperand& right = isExchanged ? instruction.a : instruction.b;
 
