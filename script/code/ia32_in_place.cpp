@@ -94,22 +94,19 @@ void IA32CodeGenerator::TranslateElementSearch(const IROperand& result) {
   TestForNil(*arguments[0], array, mFunction.boundsJumps);
   Register place = kNoRegister;
   for (std::size_t i = arguments.size() - 1; i > 0; i--) {
-    const auto upperBound =
+    const auto length =
         Place::At(array, static_cast<std::int32_t>(sizeof(RuntimeArray) + 4 * (i - 1)));
     Register rows = kNoRegister;
     if (place != kNoRegister) {
       mFunction.busy = Only(array) | Only(place);
       rows = Allocate(kGeneral);
-      EmitMovRegRM(rows, upperBound);
-      EmitAddRMImm(rows, 1);
+      EmitMovRegRM(rows, length);
       EmitImulRegRM(rows, place);
       mFunction.busy = Only(array) | Only(rows);
     }
     const Register index = Load(*arguments[i]);
-    EmitCmpRegRM(index, upperBound);
-    mFunction.boundsJumps.push_back(EmitJcc(Condition::kGreater));
-    EmitCmpRMImm(index, 0);
-    mFunction.boundsJumps.push_back(EmitJcc(Condition::kLess));
+    EmitCmpRegRM(index, length);
+    mFunction.boundsJumps.push_back(EmitJcc(Condition::kNotBelow));  // below 0, too
     if (rows != kNoRegister) EmitAddRegRM(rows, index);
     place = rows != kNoRegister ? rows : index;
   }
