@@ -69,6 +69,12 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::vector<HeldDouble> doubles = {};  // that the call takes away
   };
 
+  // A conditional jump, taken when the condition is true, or when it isn't.
+  struct Branch {
+    const IROperand& label;
+    bool isTaken;
+  };
+
   struct Jump {
     std::uint32_t field;
     std::int32_t label;
@@ -201,7 +207,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
                               bool isTaken);
   void TranslateDoubleBranch(const IRInstruction& instruction, const IROperand& label,
                              bool isTaken);
-  bool JoinWithBranch(const IRInstruction& comparison);
+  std::optional<Branch> TakeBranch(const IROperand& condition);
   void TranslateConversion(const IRInstruction& instruction);
 
   // ia32_loops.cpp: what makes loops fast.

@@ -125,8 +125,10 @@ void IA32CodeGenerator::TranslateElementSearch(const IROperand& result) {
 bool IA32CodeGenerator::JoinWithAccess(const IROperand& address, const Place& place) {
   if (!IsOnlyForNext(address)) return false;
   const IRInstruction& access = (*mProgram)[mNext];
-  const bool isAccess = access.opcode >= IROpcode::PeekI && access.opcode <= IROpcode::PokeO;
-  if (!isAccess || !access.b.IsEmpty()) return false;
+  const bool isRead = access.opcode >= IROpcode::PeekI && access.opcode <= IROpcode::PeekO;
+  const bool isWrite = access.opcode >= IROpcode::PokeI && access.opcode <= IROpcode::PokeO;
+  if (!(isRead && access.a == address) && !(isWrite && access.c == address)) return false;
+  if (!access.b.IsEmpty()) return false;
   mNext++;
   mFunction.element = place;
   Translate(access);

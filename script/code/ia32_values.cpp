@@ -27,11 +27,6 @@ Condition Exchanged(Condition condition) {
                                                 : condition;
 }
 
-bool IsIntegerComparison(IROpcode opcode) {
-  return opcode == IROpcode::EQi || opcode == IROpcode::NEi || opcode == IROpcode::LTi ||
-         opcode == IROpcode::LEi;
-}
-
 }  // namespace
 
 void IA32CodeGenerator::TranslateRef(const IROperand& variable, const IROperand& result) {
@@ -64,8 +59,12 @@ void IA32CodeGenerator::TranslatePeek(const IRInstruction& instruction) {
       return Store(value, instruction.c);
     }
     case IROpcode::PeekB: {
-      const Register value = Allocate(kWithLowByte);
       EmitCmpRM8Imm8(source, 0);
+      if (const auto branch = TakeBranch(instruction.c)) {
+        return EmitJumpTo(branch->label,
+                          branch->isTaken ? Condition::kNotEqual : Condition::kEqual);
+      }
+      const Register value = Allocate(kWithLowByte);
       EmitSetRM8(Condition::kNotEqual, value);
       EmitMovzxRegRM8(value, value);
       return Store(value, instruction.c);
@@ -242,7 +241,9 @@ Condition IA32CodeGenerator::CompareIntegers(const IRInstruction& instruction) {
 }
 
 void IA32CodeGenerator::TranslateIntegerComparison(const IRInstruction& instruction) {
-  if (JoinWithBranch(instruction)) return;
+  if (const auto branch = TakeBranch(instruction.c)) {
+    return TranslateIntegerBranch(instruction, branch->label, branch->isTaken);
+  }
   const Condition condition = CompareIntegers(instruction);
   const Register result = Allocate(kWithLowByte);
   EmitSetRM8(condition, result);
@@ -252,7 +253,9 @@ void IA32CodeGenerator::TranslateIntegerComparison(const IRInstruction& instruct
 
 // With a NaN, = and < are false, <> and <= are true: A <= B stands for "not B < A".
 void IA32CodeGenerator::TranslateDoubleComparison(const IRInstruction& instruction) {
-  if (JoinWithBranch(instruction)) return;
+  if (const auto branch = TakeBranch(instruction.c)) {
+    return TranslateDoubleBranch(instruction, branch->label, branch->isTaken);
+  }
   const bool isExchanged = instruction.opcode == IROpcode::LEd;
   const Register left = LoadCopy(isExchanged ? instruction.b : instruction.a);
   const Place right = Read(isExchanged ? instruction.a : instruction.b);
@@ -267,23 +270,15 @@ void IA32CodeGenerator::TranslateDoubleComparison(const IRInstruction& instructi
   Store(result, instruction.c);
 }
 
-// A comparison whose result only decides the jump behind it needs no Boolean.
-bool IA32CodeGenerator::JoinWithBranch(const IRInstruction& comparison) {
-  if (mNext >= mProgram->Count()) return false;
+// A condition that only decides the jump behind it needs no Boolean. Gives that jump, which is then
+// the caller's matter.
+std::optional<IA32CodeGenerator::Branch> IA32CodeGenerator::TakeBranch(const IROperand& condition) {
+  if (!IsOnlyForNext(condition)) return {};
   const auto& [opcode, a, b, label, line] = (*mProgram)[mNext];
-  if (opcode != IROpcode::IfEQi && opcode != IROpcode::IfNEi) return false;
-  if (a.IsConstant() || a.GetSymbol() != comparison.c.GetSymbol() || !b.IsConstant()) return false;
-  const VariableUse& use = (*mUses)[*a.GetSymbol()];
-  if (!use.isTransient || use.readsLeft != 1) return false;
-
+  if (opcode != IROpcode::IfEQi && opcode != IROpcode::IfNEi) return {};
+  if (!(a == condition) || !b.IsConstant()) return {};
   mNext++;
-  const bool isTaken = (WordOf(b) != 0) == (opcode == IROpcode::IfEQi);
-  if (IsIntegerComparison(comparison.opcode)) {
-    TranslateIntegerBranch(comparison, label, isTaken);
-  } else {
-    TranslateDoubleBranch(comparison, label, isTaken);
-  }
-  return true;
+  return Branch{label, (WordOf(b) != 0) == (opcode == IROpcode::IfEQi)};
 }
 
 void IA32CodeGenerator::TranslateIntegerBranch(const IRInstruction& instruction,
