@@ -214,6 +214,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void KeepMostUsed();
   Register FindChanged(const IROperand& changed, const IROperand& result);
   bool IsOnlyForNext(const IROperand& result);
+  bool IsNext(const IROperand& label);
   void TranslateJump(const IROperand& label);
   void NoteLoop(const IRInstruction& comparison, const IROperand& end, bool endsWhenTrue);
   std::vector<HeldDouble> FindDoubles(const IROperand& label);

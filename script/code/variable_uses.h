@@ -1,3 +1,16 @@
+// How a program uses its variables, which decides where the IA-32 code keeps them:
+//
+//   transient   the temporary results of an expression: in any register, and in memory only when
+//               that is needed for something else
+//   shared      others may change it: in memory, and read again after every call
+//   neither     only its function changes it: in memory, and a register may stand for it from one
+//               label to the next. The three that are named most have a register as their home.
+//
+//   total = total + values(i) * 2     element, read, product and sum are transient. `i` is neither,
+//                                     unless a procedure gets it ByRef; `total` is shared if the
+//                                     main program and a function name it.
+//
+// What stands in a loop counts ten times, once for each loop around it.
 #pragma once
 
 #include <cstdint>
