@@ -56,8 +56,8 @@ void IA32CodeGenerator::TranslateCall(const IRInstruction& instruction) {
     VacateForCall();
     EmitCallRM(address);
   }
+  NoteCall();
   if (size > 0) EmitAddRMImm(kEsp, size);
-  EmitCallSite();
 
   if (c.IsEmpty()) return;
   if (IsFloatingKind(c.GetType().kind)) {
@@ -65,12 +65,6 @@ void IA32CodeGenerator::TranslateCall(const IRInstruction& instruction) {
   } else {
     Store(kEax, c);
   }
-}
-
-void IA32CodeGenerator::EmitCallSite() {
-  for (const std::uint8_t byte : kCallSite) mCode.Emit8(byte);
-  mFunction.callSites.push_back(Size());
-  mCode.Emit32(0);
 }
 
 // A Return of a number leaves it in eax and goes to the exit, where there is nothing to clean up.
@@ -91,8 +85,7 @@ bool IA32CodeGenerator::TranslateReturn(const IRInstruction& store) {
 // arguments of the call are still on the stack. In a program that is being discarded the pad of a
 // clause leads on to the default handler, the last Catch of the function, which has no end label.
 void IA32CodeGenerator::TranslateCatch(const IROperand& slot, const IROperand& end) {
-  const bool isNeeded =
-      HasDetours() || !mFunction.callSites.empty() || !mFunction.discardJumps.empty();
+  const bool isNeeded = HasDetours() || !mFunction.calls.empty() || !mFunction.discardJumps.empty();
   if (end.IsEmpty()) {
     ForgetAll();
     // Normal flow finds no exception in the slot, unless it comes from an earlier Catch like this.
@@ -105,7 +98,7 @@ void IA32CodeGenerator::TranslateCatch(const IROperand& slot, const IROperand& e
     if (!isNeeded) return;
     mFunction.handlers.push_back(
         {std::exchange(mFunction.detours, {}), std::exchange(mFunction.boundsJumps, {}),
-         std::exchange(mFunction.nilJumps, {}), std::exchange(mFunction.callSites, {}),
+         std::exchange(mFunction.nilJumps, {}), std::exchange(mFunction.calls, {}),
          std::exchange(mFunction.discardJumps, {}), &slot, Size(), begin, mNext});
     return;
   }
@@ -122,7 +115,7 @@ void IA32CodeGenerator::EmitHandler(Handler& handler) {
   mFunction.detours = std::move(handler.detours);
   mFunction.boundsJumps = std::move(handler.boundsJumps);
   mFunction.nilJumps = std::move(handler.nilJumps);
-  mFunction.callSites = std::move(handler.callSites);
+  mFunction.calls = std::move(handler.calls);
   EmitDetours();
   const std::uint32_t pad = EmitLandingPad(*handler.slot);
   for (const std::uint32_t jump : handler.discardJumps) PatchJump(jump, pad);
@@ -138,8 +131,9 @@ std::uint32_t IA32CodeGenerator::EmitLandingPad(const IROperand& slot) {
   mCode.Emit32(static_cast<std::uint32_t>(place));
   mCode.Emit32(mFunction.isMain);
   const std::uint32_t pad = Size();
-  for (const std::uint32_t callSite : mFunction.callSites) PatchJump(callSite, pad);
-  mFunction.callSites.clear();
+  for (const std::uint32_t call : mFunction.calls) mCode.AddCallSite({call, pad});
+  mFunction.calls.clear();
+  mCode.Emit8(kLandingPadStart);
   EmitLeaRegRM(kEsp, Place::At(kEbp, kOpen));
   mFunction.stackPositions.push_back(Size() - 4);
   EmitEmms();

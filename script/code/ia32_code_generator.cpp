@@ -170,7 +170,6 @@ void IA32CodeGenerator::EmitStackDetour(std::uint32_t jump, std::uint32_t body,
   EmitPushImm(neededStack > kLargeFrame ? neededStack : 0);
   EmitCallRel({RelocationKind::kCall, Callee::kLibrary, kStackLimitReachedName});
   EmitAddRMImm(kEsp, 4);
-  EmitCallSite();
   EmitCmpRMImm(kEax, 0);
   PatchJump(EmitJcc(Condition::kNotEqual), body);
   if (mFunction.result && IsFloatingKind(mFunction.result->GetType().kind)) EmitFldz();
@@ -202,7 +201,6 @@ void IA32CodeGenerator::EmitResult() {
   EmitCallRel({RelocationKind::kCall, Callee::kLibrary,
                kind == TypeKind::kString ? "RuntimeUnlockString" : "RuntimeUnlockObject"});
   EmitAddRMImm(kEsp, 4);
-  EmitCallSite();
   EmitXorRegRM(kEax, kEax);
   PatchJumpToHere(isTaken);
 }

@@ -16,8 +16,7 @@
 // The caller removes the arguments. Results travel in eax, those of type Single and Double in
 // ST(0).
 //
-// Behind every call, and the instruction that removes its arguments, stands how a raised exception
-// finds the clause that takes it; see script_base/call_site.h.
+// A list of calls tells a raised exception which clause takes it; see script_base/call_site.h.
 #pragma once
 
 #include <array>
@@ -96,7 +95,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::vector<Detour> detours;
     std::vector<std::uint32_t> boundsJumps;
     std::vector<std::uint32_t> nilJumps;
-    std::vector<std::uint32_t> callSites;
+    std::vector<std::uint32_t> calls;
     std::vector<std::uint32_t> discardJumps;
     const IROperand* slot;
     std::uint32_t resumption;
@@ -123,7 +122,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::vector<Detour> detours;
     std::vector<std::uint32_t> boundsJumps;   // taken when an index lies outside its array
     std::vector<std::uint32_t> nilJumps;      // taken when an object is nil
-    std::vector<std::uint32_t> callSites;     // that no clause has yet
+    std::vector<std::uint32_t> calls;         // that no clause has yet
     std::vector<std::uint32_t> discardJumps;  // from clauses to the default handler
     std::vector<Handler> handlers;
     std::vector<std::uint32_t> stackPositions;  // fields that get the place of esp in the frame
@@ -223,7 +222,8 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void PushArgument(const IROperand& argument);
   bool TranslateReturn(const IRInstruction& store);
   void TranslateCall(const IRInstruction& instruction);
-  void EmitCallSite();
+  // Directly behind a call.
+  void NoteCall() { mFunction.calls.push_back(Size()); }
   void TranslateCatch(const IROperand& slot, const IROperand& end);
   void EmitHandler(Handler& handler);
   std::uint32_t EmitLandingPad(const IROperand& slot);

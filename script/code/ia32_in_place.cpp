@@ -205,7 +205,7 @@ void IA32CodeGenerator::EmitFailure(std::vector<std::uint32_t>& jumps,
   for (const std::uint32_t jump : jumps) PatchJumpToHere(jump);
   jumps.clear();
   EmitCallRel({RelocationKind::kCall, Callee::kLibrary, routine});
-  EmitCallSite();
+  NoteCall();
   EmitUd2();
 }
 
@@ -224,8 +224,8 @@ void IA32CodeGenerator::EmitDetour(const Detour& detour) {
   const bool hasArgument = detour.argument != kNoRegister;
   if (hasArgument) EmitPushReg(detour.argument);
   EmitCallRel({RelocationKind::kCall, Callee::kLibrary, detour.routine});
+  NoteCall();
   if (hasArgument) EmitAddRMImm(kEsp, 4);
-  EmitCallSite();
   EmitPopAll();
   for (const auto& [holder, variable] : detour.doubles) Move(holder, Home(*variable));
 

@@ -1,5 +1,6 @@
 #include "runtime/exceptions.h"
 
+#include <algorithm>
 #include <cstring>
 #include <new>
 #include <utility>
@@ -21,13 +22,12 @@ enum class Origin {
 };
 
 // Of the clause that covers the call which returns here; null if none does.
-const std::uint8_t* FindLandingPad(const std::uint8_t* place) {
-  if (place[0] == 0x81 && place[1] == 0xC4) place += 6;  // add esp, size
-  if (std::memcmp(place, kCallSite, sizeof kCallSite) != 0) return nullptr;
-  place += sizeof kCallSite;
-  std::int32_t distance;
-  std::memcpy(&distance, place, sizeof distance);
-  return distance == 0 ? nullptr : place + sizeof distance + distance;
+const std::uint8_t* FindLandingPad(const std::uint8_t* returnAddress) {
+  const auto place = static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(returnAddress));
+  const auto site =
+      std::ranges::lower_bound(CurrentRun.callSites, place, {}, &CallSite::returnPlace);
+  if (site == CurrentRun.callSites.end() || site->returnPlace != place) return nullptr;
+  return reinterpret_cast<const std::uint8_t*>(std::uintptr_t{site->landingPad});
 }
 
 // Makes the call return to the clause, which finds the exception in its slot.
