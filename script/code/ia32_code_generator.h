@@ -87,6 +87,10 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     bool endsWhenTrue;
     std::uint32_t body;
     std::vector<HeldDouble> doubles;  // where the body begins
+    // The first thing in the body may be a test that this variable isn't nil. Rounds that haven't
+    // changed it go on behind the test.
+    const Symbol* tested = nullptr;
+    std::uint32_t behindTest = 0;
   };
 
   // A Catch that normal flow passes, with what leads to it. Its code stands behind the function,
@@ -119,6 +123,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::vector<Jump> jumps;
     std::vector<std::uint32_t> returns;            // jumps to the exit, with the result in eax
     std::unordered_map<std::int32_t, Loop> loops;  // by their labels
+    Loop* newestLoop = nullptr;
     std::vector<Detour> detours;
     std::vector<std::uint32_t> boundsJumps;   // taken when an index lies outside its array
     std::vector<std::uint32_t> nilJumps;      // taken when an object is nil
@@ -236,6 +241,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void TranslateUnlock(const IROperand& counted, RuntimeRoutine routine);
   bool JoinWithAccess(const IROperand& address, const Place& place);
   void TranslateNilTest(const IROperand& object);
+  bool IsThere(const Symbol* variable) const;
   void TestForNil(const IROperand& operand, const Place& place, std::vector<std::uint32_t>& jumps);
   bool HasDetours() const {
     return !mFunction.detours.empty() || !mFunction.boundsJumps.empty() ||

@@ -179,15 +179,25 @@ void IA32CodeGenerator::TranslateNilTest(const IROperand& object) {
   TestForNil(object, Read(object), mFunction.nilJumps);
 }
 
-// Once for a variable, until it may have changed.
+// Whether a test has shown that it isn't nil, and nothing may have changed it since.
+bool IA32CodeGenerator::IsThere(const Symbol* variable) const {
+  const std::vector<const Symbol*>& there = mFunction.thereObjects;
+  return variable && std::find(there.begin(), there.end(), variable) != there.end();
+}
+
 void IA32CodeGenerator::TestForNil(const IROperand& operand, const Place& place,
                                    std::vector<std::uint32_t>& jumps) {
   const Symbol* const variable = operand.GetSymbol().Get();
-  std::vector<const Symbol*>& there = mFunction.thereObjects;
-  if (variable && std::find(there.begin(), there.end(), variable) != there.end()) return;
+  if (IsThere(variable)) return;
+  Loop* const loop = mFunction.newestLoop;
+  const bool isFirstInLoop = loop && loop->body == Size();
   EmitCmpRMImm(place, 0);
   jumps.push_back(EmitJcc(Condition::kEqual));
-  if (variable) there.push_back(variable);
+  if (variable) mFunction.thereObjects.push_back(variable);
+  if (isFirstInLoop) {
+    loop->tested = variable;
+    loop->behindTest = Size();
+  }
 }
 
 void IA32CodeGenerator::EmitDetours() {

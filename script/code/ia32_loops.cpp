@@ -26,7 +26,7 @@
 //                                     next: add esi, 1
 //                                           movapd xmm7, xmm1
 //                                           cmp edi, esi
-//                                           jge body
+//                                           jge body            behind its first test
 //                                      end:
 #include <algorithm>
 #include <iterator>
@@ -116,7 +116,8 @@ void IA32CodeGenerator::TranslateJump(const IROperand& label) {
   const Loop& loop = found->second;
   for (const auto& [holder, variable] : loop.doubles) Hold(holder, *variable);
   const Condition condition = CompareIntegers(*loop.comparison);
-  PatchJump(EmitJcc(loop.endsWhenTrue ? Opposite(condition) : condition), loop.body);
+  PatchJump(EmitJcc(loop.endsWhenTrue ? Opposite(condition) : condition),
+            IsThere(loop.tested) ? loop.behindTest : loop.body);
   if (!IsNext(*loop.end)) EmitJumpTo(*loop.end);
 }
 
@@ -131,7 +132,8 @@ void IA32CodeGenerator::NoteLoop(const IRInstruction& comparison, const IROperan
   ForgetAll();  // the jump comes with other registers
   std::vector<HeldDouble> doubles = FindDoubles(label);
   for (const auto& [holder, variable] : doubles) Hold(holder, *variable);
-  mFunction.loops[number] = {&comparison, &end, endsWhenTrue, Size(), std::move(doubles)};
+  mFunction.newestLoop = &mFunction.loops[number];
+  *mFunction.newestLoop = {&comparison, &end, endsWhenTrue, Size(), std::move(doubles)};
 }
 
 // The first four Doubles that a loop reads, and their registers. None if there are calls or labels
