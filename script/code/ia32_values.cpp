@@ -270,15 +270,29 @@ void IA32CodeGenerator::TranslateDoubleComparison(const IRInstruction& instructi
   Store(result, instruction.c);
 }
 
-// A condition that only decides the jump behind it needs no Boolean. Gives that jump, which is then
-// the caller's matter.
+// A condition that only decides the jump behind it, perhaps after a Not, needs no Boolean. Gives
+// that jump, which is then the caller's matter.
 std::optional<IA32CodeGenerator::Branch> IA32CodeGenerator::TakeBranch(const IROperand& condition) {
-  if (!IsOnlyForNext(condition)) return {};
-  const auto& [opcode, a, b, label, line] = (*mProgram)[mNext];
-  if (opcode != IROpcode::IfEQi && opcode != IROpcode::IfNEi) return {};
-  if (!(a == condition) || !b.IsConstant()) return {};
-  mNext++;
-  return Branch{label, (WordOf(b) != 0) == (opcode == IROpcode::IfEQi)};
+  const std::int32_t before = mNext;
+  const IROperand* decisive = &condition;
+  if (IsOnlyForNext(condition)) {
+    const auto& [opcode, a, b, result, line] = (*mProgram)[mNext];
+    if (opcode == IROpcode::EQi && a == condition && b == OperandFalse) {
+      decisive = &result;
+      mNext++;
+    }
+  }
+  if (IsOnlyForNext(*decisive)) {
+    const auto& [opcode, a, b, label, line] = (*mProgram)[mNext];
+    const bool isBranch = opcode == IROpcode::IfEQi || opcode == IROpcode::IfNEi;
+    if (isBranch && a == *decisive && b.IsConstant()) {
+      mNext++;
+      const bool isTaken = (WordOf(b) != 0) == (opcode == IROpcode::IfEQi);
+      return Branch{label, isTaken == (decisive == &condition)};
+    }
+  }
+  mNext = before;
+  return {};
 }
 
 void IA32CodeGenerator::TranslateIntegerBranch(const IRInstruction& instruction,
