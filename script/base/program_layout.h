@@ -78,18 +78,16 @@ static_assert(sizeof(RuntimeClass) == 40 && offsetof(RuntimeClass, name) == 4 &&
               offsetof(RuntimeClass, exit) == 20 && offsetof(RuntimeClass, methods) == 28 &&
               offsetof(RuntimeClass, eventCount) == 32);
 
-// The head of an array; an upper bound for each dimension follows. Indexes run from 0 to the upper
-// bound, and the first one varies fastest.
+// The head of an array; the length of each dimension follows. So one comparison, without signs,
+// tells whether an index lies inside. The first index varies fastest.
 struct RuntimeArray {
   std::int32_t references;   // always 1: an array belongs to one place
-  std::int32_t elementSize;  // 8 for Doubles, 4 for all others
+  std::int32_t elementSize;  // 8 for Doubles, 1 for Booleans, 4 for all others
   std::int32_t dimensionCount;
   std::uint8_t* elements;  // null when there are none
 
-  std::int32_t* UpperBounds() { return reinterpret_cast<std::int32_t*>(this + 1); }
-  const std::int32_t* UpperBounds() const {
-    return reinterpret_cast<const std::int32_t*>(this + 1);
-  }
+  std::uint32_t* Lengths() { return reinterpret_cast<std::uint32_t*>(this + 1); }
+  const std::uint32_t* Lengths() const { return reinterpret_cast<const std::uint32_t*>(this + 1); }
 };
 static_assert(sizeof(RuntimeArray) == 16 && offsetof(RuntimeArray, elements) == 12);
 

@@ -41,5 +41,8 @@ void RelocatableCode::Append(const RelocatableCode& other) {
     relocation.offset += Size();
     mRelocations.Append(std::move(relocation));
   }
+  for (const CallSite& site : other.mCallSites) {
+    mCallSites.push_back({site.returnPlace + Size(), site.landingPad + Size()});
+  }
   AppendBytes({reinterpret_cast<const char*>(other.Bytes().data()), other.Size()});
 }

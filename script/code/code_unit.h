@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "ir/intermediate_code.h"
+#include "script_base/call_site.h"
 #include "script_base/name_map.h"
 #include "script_base/simple_vector.h"
 
@@ -71,11 +72,14 @@ class RelocatableCode : public CodeStorage {
 
   // The field is the next one that will be emitted.
   void AddRelocation(Relocation relocation);
-  // The other code's relocations, too.
+  const std::vector<CallSite>& GetCallSites() const { return mCallSites; }
+  void AddCallSite(const CallSite& site) { mCallSites.push_back(site); }
+  // The other code's relocations and call sites, too.
   void Append(const RelocatableCode& other);
 
  private:
   SimpleVector<Relocation> mRelocations;
+  std::vector<CallSite> mCallSites;
   ScriptString mName;
 };
 

@@ -31,7 +31,7 @@ void Assembler::Emit(std::initializer_list<std::uint8_t> opcode, std::uint8_t re
 }
 
 // The opcodes 81 and 69 have a short form. Esp is always changed by the long one, which tells the
-// size of a call's arguments; see script_base/call_site.h.
+// size of a call's arguments; see ia32_glue.cpp.
 void Assembler::EmitWithValue(std::uint8_t opcode, std::uint8_t reg, const Place& place,
                               std::int32_t value) {
   const bool isEsp = place.IsRegister() && place.rm == kEsp;

@@ -57,8 +57,8 @@ void IA32CodeGenerator::TranslateCall(const IRInstruction& instruction) {
     VacateForCall();
     EmitCallRM(address);
   }
+  NoteCall();
   if (size > 0) EmitAddRMImm(kEsp, size);
-  EmitCallSiteMarker();
 
   if (c.IsEmpty()) return;
   if (IsFloatingKind(c.GetType().kind)) {
@@ -68,12 +68,17 @@ void IA32CodeGenerator::TranslateCall(const IRInstruction& instruction) {
   }
 }
 
-void IA32CodeGenerator::EmitCallSiteMarker() {
-  mFunction.markers.push_back(Size());
-  mCode.Emit8(0xEB);
-  mCode.Emit8(kMarkerSize - 2);
-  mCode.AppendBytes(std::string_view("\0\0\0\0\0\0\0\0\0\0\0\0", kMarkerJump - kMarkerSignature));
-  EmitJmp();
+// A Return of a number leaves it in eax and goes to the exit, where there is nothing to clean up.
+bool IA32CodeGenerator::TranslateReturn(const IRInstruction& store) {
+  const TypeKind kind = store.c.GetType().kind;
+  const IRInstruction& jump = (*mProgram)[mNext];
+  if (jump.opcode != IROpcode::Jump || store.c.IsConstant()) return false;
+  if (kind != TypeKind::kInteger && kind != TypeKind::kBoolean) return false;
+  if (mUses->ResultAt(jump.c.GetValue().GetInteger()) != store.c.GetSymbol().Get()) return false;
+  LoadCopyInto(kEax, store.a);
+  mFunction.returns.push_back(EmitJmp());
+  mNext++;
+  return true;
 }
 
 // Binds the calls since the last Catch to the code that follows. They return to a pad that empties
@@ -81,15 +86,21 @@ void IA32CodeGenerator::EmitCallSiteMarker() {
 // arguments of the call are still on the stack. In a program that is being discarded the pad of a
 // clause leads on to the default handler, the last Catch of the function, which has no end label.
 void IA32CodeGenerator::TranslateCatch(const IROperand& slot, const IROperand& end) {
-  const bool isNeeded =
-      HasDetours() || !mFunction.markers.empty() || !mFunction.discardJumps.empty();
+  const bool isNeeded = HasDetours() || !mFunction.calls.empty() || !mFunction.discardJumps.empty();
   if (end.IsEmpty()) {
     ForgetAll();
+    // Normal flow finds no exception in the slot, unless it comes from an earlier Catch like this.
+    const std::int32_t begin = mNext;
+    if (mFunction.handlers.empty() && HasNothingToCleanUp(*mProgram, mCurrent)) {
+      const IROperand& done = (*mProgram)[mNext].c;
+      while (!((*mProgram)[mNext].opcode == IROpcode::Label && (*mProgram)[mNext].a == done))
+        mNext++;
+    }
     if (!isNeeded) return;
     mFunction.handlers.push_back(
         {std::exchange(mFunction.detours, {}), std::exchange(mFunction.boundsJumps, {}),
-         std::exchange(mFunction.nilJumps, {}), std::exchange(mFunction.markers, {}),
-         std::exchange(mFunction.discardJumps, {}), &slot, Size()});
+         std::exchange(mFunction.nilJumps, {}), std::exchange(mFunction.calls, {}),
+         std::exchange(mFunction.discardJumps, {}), &slot, Size(), begin, mNext});
     return;
   }
   EmitJumpTo(end);
@@ -105,23 +116,27 @@ void IA32CodeGenerator::EmitHandler(Handler& handler) {
   mFunction.detours = std::move(handler.detours);
   mFunction.boundsJumps = std::move(handler.boundsJumps);
   mFunction.nilJumps = std::move(handler.nilJumps);
-  mFunction.markers = std::move(handler.markers);
+  mFunction.calls = std::move(handler.calls);
   EmitDetours();
-  for (const std::uint32_t jump : handler.discardJumps) PatchJumpToHere(jump);
-  EmitLandingPad(*handler.slot);
+  const std::uint32_t pad = EmitLandingPad(*handler.slot);
+  for (const std::uint32_t jump : handler.discardJumps) PatchJump(jump, pad);
+  ForgetAll();
+  TranslateRange(handler.begin, handler.end);
   PatchJump(EmitJmp(), handler.resumption);
+  EmitDetours();
 }
 
-void IA32CodeGenerator::EmitLandingPad(const IROperand& slot) {
+// Gives the place of its first instruction, behind the LandingPadHead.
+std::uint32_t IA32CodeGenerator::EmitLandingPad(const IROperand& slot) {
+  const std::int32_t place = slot.IsEmpty() ? 0 : PlaceInFrame(*slot.GetSymbol());
+  mCode.Emit32(static_cast<std::uint32_t>(place));
+  mCode.Emit32(mFunction.isMain);
   const std::uint32_t pad = Size();
-  for (const std::uint32_t marker : mFunction.markers) {
-    mCode.Write32At(marker + kMarkerSignature, mFunction.isMain ? kBoundInMain : kBoundInFunction);
-    const std::int32_t place = slot.IsEmpty() ? 0 : PlaceInFrame(*slot.GetSymbol());
-    mCode.Write16At(marker + kMarkerSlot, static_cast<std::uint16_t>(place));
-    PatchJump(marker + kMarkerJump + 1, pad);
-  }
-  mFunction.markers.clear();
-  EmitEmms();
+  for (const std::uint32_t call : mFunction.calls) mCode.AddCallSite({call, pad});
+  mFunction.calls.clear();
+  mCode.Emit8(kLandingPadStart);
   EmitLeaRegRM(kEsp, Place::At(kEbp, kOpen));
   mFunction.stackPositions.push_back(Size() - 4);
+  EmitEmms();
+  return pad;
 }

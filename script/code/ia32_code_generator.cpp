@@ -2,21 +2,23 @@
 
 #include "code/ia32_glue.h"
 #include "runtime/program_support.h"
+#include "script_base/call_site.h"
 
 namespace {
 
 // Functions that need more than this for their frame and arguments test for so much.
 constexpr std::int32_t kLargeFrame = 4096;
-// Frames up to this size are cleared without a loop.
+// Frames up to this size are cleared without a loop, and those up to the other one without a zero
+// in a register.
 constexpr std::int32_t kSmallFrame = 256;
+constexpr std::int32_t kTinyFrame = 12;
 
 }  // namespace
 
 std::unique_ptr<CodeUnit> IA32CodeGenerator::Generate(const IRCode& program,
-                                                      const SimpleVector<SmartRef<Scope>>& scopes) {
+                                                      const SimpleVector<SmartRef<Scope>>&) {
   mUnit = std::make_unique<CodeUnit>(Target::kIA32);
   mProgram = &program;
-  mScopes = &scopes;
   mUses = std::make_unique<VariableUses>(program);
   for (const auto& [symbol, use] : *mUses) {
     if (symbol->GetStorageClass() == ScopeKind::kGlobal && use.isShared) {
@@ -26,11 +28,17 @@ std::unique_ptr<CodeUnit> IA32CodeGenerator::Generate(const IRCode& program,
 
   BeginFunction(kMainFunctionName, 0);
   mFunction.isMain = true;
-  for (mNext = 0; mNext < program.Count();) {
+  TranslateRange(0, program.Count());
+  AddIA32Glue(*mUnit);
+  return std::move(mUnit);
+}
+
+void IA32CodeGenerator::TranslateRange(std::int32_t begin, std::int32_t end) {
+  for (mNext = begin; mNext < end;) {
     mCurrent = mNext;
-    const IRInstruction& instruction = program[mCurrent];
+    const IRInstruction& instruction = (*mProgram)[mCurrent];
     mFunction.busy = 0;
-    if (IsNilTest(program, mNext)) {
+    if (IsNilTest(*mProgram, mNext)) {
       mNext += kNilTestLength;
       TranslateNilTest(instruction.a);
       continue;
@@ -38,8 +46,6 @@ std::unique_ptr<CodeUnit> IA32CodeGenerator::Generate(const IRCode& program,
     mNext++;
     Translate(instruction);
   }
-  AddIA32Glue(*mUnit);
-  return std::move(mUnit);
 }
 
 void IA32CodeGenerator::BeginFunction(const ScriptString& name, std::int32_t number) {
@@ -53,10 +59,14 @@ void IA32CodeGenerator::BeginFunction(const ScriptString& name, std::int32_t num
 // runs stands behind the return.
 void IA32CodeGenerator::EndFunction() {
   EmitResult();
+  for (const std::uint32_t jump : mFunction.returns) PatchJumpToHere(jump);
   EmitExit();
+  mFunction.kept |= kSaved & ~mFunction.used;  // too late to save them
   EmitDetours();
-  EmitTextDetours();
+  const std::int32_t next = mNext;
   for (Handler& handler : mFunction.handlers) EmitHandler(handler);
+  mNext = next;
+  EmitTextDetours();
   PatchJumps();
   Check(mFunction.arguments.empty() && mFunction.discardJumps.empty(), "CGIA32");
 
@@ -84,8 +94,7 @@ std::vector<Register> IA32CodeGenerator::SavedRegisters() const {
 void IA32CodeGenerator::EmitExit() {
   const std::vector<Register> saved = SavedRegisters();
   for (auto which = saved.rbegin(); which != saved.rend(); which++) EmitPopReg(*which);
-  if (mFunction.frameSize > 0) EmitAddRMImm(kEsp, mFunction.frameSize);
-  EmitPopReg(kEbp);
+  EmitLeave();
   EmitRet();
 }
 
@@ -111,7 +120,10 @@ void IA32CodeGenerator::EmitEntry(const RelocatableCode& body) {
 }
 
 void IA32CodeGenerator::ClearFrame(std::int32_t size) {
-  if (size == 0) return;
+  if (size <= kTinyFrame) {
+    for (std::int32_t i = 0; i < size; i += 4) EmitPushImm(0);
+    return;
+  }
   EmitXorRegRM(kEax, kEax);
   if (size <= kSmallFrame) {
     for (std::int32_t i = 0; i < size; i += 4) EmitPushReg(kEax);
@@ -159,7 +171,6 @@ void IA32CodeGenerator::EmitStackDetour(std::uint32_t jump, std::uint32_t body,
   EmitPushImm(neededStack > kLargeFrame ? neededStack : 0);
   EmitCallRel({RelocationKind::kCall, Callee::kLibrary, kStackLimitReachedName});
   EmitAddRMImm(kEsp, 4);
-  EmitCallSiteMarker();
   EmitCmpRMImm(kEax, 0);
   PatchJump(EmitJcc(Condition::kNotEqual), body);
   if (mFunction.result && IsFloatingKind(mFunction.result->GetType().kind)) EmitFldz();
@@ -168,7 +179,8 @@ void IA32CodeGenerator::EmitStackDetour(std::uint32_t jump, std::uint32_t body,
 }
 
 // An exception during the clean-up may have diverted the return to a clause of the caller, where
-// nobody takes the result: then its reference is given back. Such a return leads to a jump, E9.
+// nobody takes the result: then its reference is given back. Then the return leads to a landing
+// pad.
 void IA32CodeGenerator::EmitResult() {
   if (!mFunction.result) return;
   const IROperand& result = *mFunction.result;
@@ -184,13 +196,12 @@ void IA32CodeGenerator::EmitResult() {
   LoadCopyInto(kEax, result);
   if ((kind != TypeKind::kString && kind != TypeKind::kObject) || result.IsConstant()) return;
   EmitMovRegRM(kEcx, Place::At(kEbp, 4));
-  EmitCmpRM8Imm8(Place::At(kEcx), 0xE9);
+  EmitCmpRM8Imm8(Place::At(kEcx), kLandingPadStart);
   const std::uint32_t isTaken = EmitJcc(Condition::kNotEqual);
   EmitPushReg(kEax);
   EmitCallRel({RelocationKind::kCall, Callee::kLibrary,
                kind == TypeKind::kString ? "RuntimeUnlockString" : "RuntimeUnlockObject"});
   EmitAddRMImm(kEsp, 4);
-  EmitCallSiteMarker();
   EmitXorRegRM(kEax, kEax);
   PatchJumpToHere(isTaken);
 }
@@ -201,9 +212,10 @@ void IA32CodeGenerator::Translate(const IRInstruction& instruction) {
     case IROpcode::NoOp:
       return EmitNop();
     case IROpcode::Debug:
+    case IROpcode::Symbl:
       return;
     case IROpcode::Store:
-      if (StoreConstant(a, c)) return;
+      if (TranslateReturn(instruction) || StoreConstant(a, c)) return;
       return Store(Load(a), c);
     case IROpcode::Ref:
       return TranslateRef(a, c);
@@ -276,12 +288,6 @@ void IA32CodeGenerator::Translate(const IRInstruction& instruction) {
       EmitMovRegAddress(address, {RelocationKind::kAddress, GetCallee(a), a.GetValue().GetText()});
       return Store(address, c);
     }
-    case IROpcode::Symbl:
-      // A marker can name it only when it lies near the base.
-      if (const auto& slot = mScopes->Get(a.GetValue().GetInteger())->exceptionSlot) {
-        PlaceInFrame(*slot);
-      }
-      return;
     case IROpcode::SetMe:
       ForgetShared();
       mFunction.self = &a;

@@ -11,13 +11,12 @@
 //   +8   the arguments, the first one first: these are the parameters
 //   +4   the return address
 //    0   the caller's ebp
-//   -4   the exception slot, then the other variables that are in memory, all 0 at entry
+//   -4   the variables that are in memory, all 0 at entry
 //        below them the saved ebx, esi and edi, as far as the function uses them
 // The caller removes the arguments. Results travel in eax, those of type Single and Double in
 // ST(0).
 //
-// Behind every call, and the instruction that removes its arguments, stands a marker, through which
-// a raised exception finds the clause that takes it; see script_base/call_site.h.
+// A list of calls tells a raised exception which clause takes it; see script_base/call_site.h.
 #pragma once
 
 #include <array>
@@ -79,6 +78,12 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     std::uint32_t resumption = 0;
   };
 
+  // A conditional jump, taken when the condition is true, or when it isn't.
+  struct Branch {
+    const IROperand& label;
+    bool isTaken;
+  };
+
   struct Jump {
     std::uint32_t field;
     std::int32_t label;
@@ -92,17 +97,24 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
     bool endsWhenTrue;
     std::uint32_t body;
     std::vector<HeldDouble> doubles;  // where the body begins
+    // The first thing in the body may be a test that this variable isn't nil. Rounds that haven't
+    // changed it go on behind the test.
+    const Symbol* tested = nullptr;
+    std::uint32_t behindTest = 0;
   };
 
-  // A Catch that normal flow passes, with what leads to it. Its code stands behind the function.
+  // A Catch that normal flow passes, with what leads to it. Its code stands behind the function,
+  // and so do the instructions from `begin` to `end`, which only exceptions need.
   struct Handler {
     std::vector<Detour> detours;
     std::vector<std::uint32_t> boundsJumps;
     std::vector<std::uint32_t> nilJumps;
-    std::vector<std::uint32_t> markers;
+    std::vector<std::uint32_t> calls;
     std::vector<std::uint32_t> discardJumps;
     const IROperand* slot;
     std::uint32_t resumption;
+    std::int32_t begin;
+    std::int32_t end;
   };
 
   // What is known of the function that is being written.
@@ -119,12 +131,14 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
 
     std::unordered_map<std::int32_t, std::uint32_t> labels;
     std::vector<Jump> jumps;
+    std::vector<std::uint32_t> returns;            // jumps to the exit, with the result in eax
     std::unordered_map<std::int32_t, Loop> loops;  // by their labels
+    Loop* newestLoop = nullptr;
     std::vector<Detour> detours;
     std::vector<TextDetour> textDetours;
     std::vector<std::uint32_t> boundsJumps;   // taken when an index lies outside its array
     std::vector<std::uint32_t> nilJumps;      // taken when an object is nil
-    std::vector<std::uint32_t> markers;       // that no clause has yet
+    std::vector<std::uint32_t> calls;         // that no clause has yet
     std::vector<std::uint32_t> discardJumps;  // from clauses to the default handler
     std::vector<Handler> handlers;
     std::vector<std::uint32_t> stackPositions;  // fields that get the place of esp in the frame
@@ -139,6 +153,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   };
 
   // ia32_code_generator.cpp: functions, labels and the choice by opcode.
+  void TranslateRange(std::int32_t begin, std::int32_t end);
   void BeginFunction(const ScriptString& name, std::int32_t number);
   void EndFunction();
   void PatchJumps();
@@ -194,6 +209,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   Place PlaceInMemory(const IROperand& address, const IROperand& offset);
   void TranslatePeek(const IRInstruction& instruction);
   void TranslatePoke(const IRInstruction& instruction);
+  bool IsRightBetter(const IRInstruction& instruction);
   void TranslateIntegerArithmetic(const IRInstruction& instruction);
   void TranslateDoubleArithmetic(const IRInstruction& instruction);
   void TranslateDivision(const IRInstruction& instruction);
@@ -206,24 +222,27 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
                               bool isTaken);
   void TranslateDoubleBranch(const IRInstruction& instruction, const IROperand& label,
                              bool isTaken);
-  bool JoinWithBranch(const IRInstruction& comparison);
+  std::optional<Branch> TakeBranch(const IROperand& condition);
   void TranslateConversion(const IRInstruction& instruction);
 
   // ia32_loops.cpp: what makes loops fast.
   void KeepMostUsed();
   Register FindChanged(const IROperand& changed, const IROperand& result);
   bool IsOnlyForNext(const IROperand& result);
+  bool IsNext(const IROperand& label);
   void TranslateJump(const IROperand& label);
   void NoteLoop(const IRInstruction& comparison, const IROperand& end, bool endsWhenTrue);
   std::vector<HeldDouble> FindDoubles(const IROperand& label);
 
   // ia32_calls.cpp: calls and exceptions.
   void PushArgument(const IROperand& argument);
+  bool TranslateReturn(const IRInstruction& store);
   void TranslateCall(const IRInstruction& instruction);
-  void EmitCallSiteMarker();
+  // Directly behind a call.
+  void NoteCall() { mFunction.calls.push_back(Size()); }
   void TranslateCatch(const IROperand& slot, const IROperand& end);
   void EmitHandler(Handler& handler);
-  void EmitLandingPad(const IROperand& slot);
+  std::uint32_t EmitLandingPad(const IROperand& slot);
 
   // ia32_in_place.cpp: what a routine does in a few instructions, without calling it.
   bool TranslateInPlace(const IRInstruction& instruction);
@@ -233,6 +252,7 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   void TranslateUnlock(const IROperand& counted, RuntimeRoutine routine);
   bool JoinWithAccess(const IROperand& address, const Place& place);
   void TranslateNilTest(const IROperand& object);
+  bool IsThere(const Symbol* variable) const;
   void TestForNil(const IROperand& operand, const Place& place, std::vector<std::uint32_t>& jumps);
   bool HasDetours() const {
     return !mFunction.detours.empty() || !mFunction.boundsJumps.empty() ||
@@ -253,7 +273,6 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   const IRCode* mProgram = nullptr;
   std::int32_t mCurrent = 0;  // the instruction that is being translated
   std::int32_t mNext = 0;     // the one after it
-  const SimpleVector<SmartRef<Scope>>* mScopes = nullptr;
   std::unique_ptr<VariableUses> mUses;
   std::unique_ptr<CodeUnit> mUnit;
   Function mFunction;

@@ -600,7 +600,7 @@ TEST(IA32CodeGeneratorTest, AnEmptyProgramIsAFrame) {
   code.Append({IROpcode::Catch, EmptyOperand, EmptyOperand, EmptyOperand, 0});
   code.Append({IROpcode::Stop, EmptyOperand, EmptyOperand, EmptyOperand, 0});
   const std::unique_ptr<CodeUnit> unit = IA32CodeGenerator().Generate(code, {});
-  const std::vector<std::uint8_t> expected = {0x55, 0x8B, 0xEC, 0x5D, 0xC3};
+  const std::vector<std::uint8_t> expected = {0x55, 0x8B, 0xEC, 0xC9, 0xC3};
   EXPECT_EQ(unit->functions[0].Bytes(), expected);
 }
 

@@ -97,22 +97,19 @@ void IA32CodeGenerator::TranslateElementSearch(const IROperand& result) {
   TestForNil(*arguments[0], array, mFunction.boundsJumps);
   Register place = kNoRegister;
   for (std::size_t i = arguments.size() - 1; i > 0; i--) {
-    const auto upperBound =
+    const auto length =
         Place::At(array, static_cast<std::int32_t>(sizeof(RuntimeArray) + 4 * (i - 1)));
     Register rows = kNoRegister;
     if (place != kNoRegister) {
       mFunction.busy = Only(array) | Only(place);
       rows = Allocate(kGeneral);
-      EmitMovRegRM(rows, upperBound);
-      EmitAddRMImm(rows, 1);
+      EmitMovRegRM(rows, length);
       EmitImulRegRM(rows, place);
       mFunction.busy = Only(array) | Only(rows);
     }
     const Register index = Load(*arguments[i]);
-    EmitCmpRegRM(index, upperBound);
-    mFunction.boundsJumps.push_back(EmitJcc(Condition::kGreater));
-    EmitCmpRMImm(index, 0);
-    mFunction.boundsJumps.push_back(EmitJcc(Condition::kLess));
+    EmitCmpRegRM(index, length);
+    mFunction.boundsJumps.push_back(EmitJcc(Condition::kNotBelow));  // below 0, too
     if (rows != kNoRegister) EmitAddRegRM(rows, index);
     place = rows != kNoRegister ? rows : index;
   }
@@ -131,8 +128,10 @@ void IA32CodeGenerator::TranslateElementSearch(const IROperand& result) {
 bool IA32CodeGenerator::JoinWithAccess(const IROperand& address, const Place& place) {
   if (!IsOnlyForNext(address)) return false;
   const IRInstruction& access = (*mProgram)[mNext];
-  const bool isAccess = access.opcode >= IROpcode::PeekI && access.opcode <= IROpcode::PokeO;
-  if (!isAccess || !access.b.IsEmpty()) return false;
+  const bool isRead = access.opcode >= IROpcode::PeekI && access.opcode <= IROpcode::PeekO;
+  const bool isWrite = access.opcode >= IROpcode::PokeI && access.opcode <= IROpcode::PokeO;
+  if (!(isRead && access.a == address) && !(isWrite && access.c == address)) return false;
+  if (!access.b.IsEmpty()) return false;
   mNext++;
   mFunction.element = place;
   Translate(access);
@@ -183,15 +182,25 @@ void IA32CodeGenerator::TranslateNilTest(const IROperand& object) {
   TestForNil(object, Read(object), mFunction.nilJumps);
 }
 
-// Once for a variable, until it may have changed.
+// Whether a test has shown that it isn't nil, and nothing may have changed it since.
+bool IA32CodeGenerator::IsThere(const Symbol* variable) const {
+  const std::vector<const Symbol*>& there = mFunction.thereObjects;
+  return variable && std::find(there.begin(), there.end(), variable) != there.end();
+}
+
 void IA32CodeGenerator::TestForNil(const IROperand& operand, const Place& place,
                                    std::vector<std::uint32_t>& jumps) {
   const Symbol* const variable = operand.GetSymbol().Get();
-  std::vector<const Symbol*>& there = mFunction.thereObjects;
-  if (variable && std::find(there.begin(), there.end(), variable) != there.end()) return;
+  if (IsThere(variable)) return;
+  Loop* const loop = mFunction.newestLoop;
+  const bool isFirstInLoop = loop && loop->body == Size();
   EmitCmpRMImm(place, 0);
   jumps.push_back(EmitJcc(Condition::kEqual));
-  if (variable) there.push_back(variable);
+  if (variable) mFunction.thereObjects.push_back(variable);
+  if (isFirstInLoop) {
+    loop->tested = variable;
+    loop->behindTest = Size();
+  }
 }
 
 void IA32CodeGenerator::EmitDetours() {
@@ -209,7 +218,7 @@ void IA32CodeGenerator::EmitFailure(std::vector<std::uint32_t>& jumps,
   for (const std::uint32_t jump : jumps) PatchJumpToHere(jump);
   jumps.clear();
   EmitCallRel({RelocationKind::kCall, Callee::kLibrary, routine});
-  EmitCallSiteMarker();
+  NoteCall();
   EmitUd2();
 }
 
@@ -228,8 +237,8 @@ void IA32CodeGenerator::EmitDetour(const Detour& detour) {
   const bool hasArgument = detour.argument != kNoRegister;
   if (hasArgument) EmitPushReg(detour.argument);
   EmitCallRel({RelocationKind::kCall, Callee::kLibrary, detour.routine});
+  NoteCall();
   if (hasArgument) EmitAddRMImm(kEsp, 4);
-  EmitCallSiteMarker();
   EmitPopAll();
   for (const auto& [holder, variable] : detour.doubles) Move(holder, Home(*variable));
 

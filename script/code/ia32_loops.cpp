@@ -1,4 +1,33 @@
 // What makes loops fast.
+//
+// 1. The three variables that a function names most, except Doubles and Singles, have a register as
+//    their home, esi, edi or ebx, from its first instruction to its last. They are never in memory,
+//    so nobody may have their address; see variable_uses.h. Calls leave these registers alone, also
+//    when an exception ends them, so that clauses find the variables there, too.
+// 2. Doubles lie in memory, and each assignment writes them there. A loop without calls and labels
+//    has copies of those that it reads, from xmm7 down, whenever a round begins.
+// 3. Where a loop begins with a comparison, the jump at its end repeats it and goes on behind it.
+//
+//   For i = 0 To last                       xor esi, esi        i is esi, last edi, values ebx
+//                                           cmp edi, esi
+//                                           jl end
+//                                           movsd xmm7, [sum]
+//     sum = sum + values(i)           body: test ebx, ebx       is there an array?
+//                                           je failure
+//                                           cmp esi, [ebx+16]   is i below its length?
+//                                           jae failure
+//                                           mov eax, [ebx+12]
+//                                           movsd xmm0, [eax+esi*8]
+//                                           movapd xmm1, xmm7
+//                                           addsd xmm1, xmm0
+//                                           movsd [sum], xmm1
+//   Next                                    cmp esp, [limit]    shall the program pause?
+//                                           jb detour           which comes back with sum in xmm1
+//                                     next: add esi, 1
+//                                           movapd xmm7, xmm1
+//                                           cmp edi, esi
+//                                           jge body            behind its first test
+//                                      end:
 #include <algorithm>
 #include <iterator>
 
@@ -21,8 +50,6 @@ bool IsCall(const IRInstruction& instruction) {
 
 }  // namespace
 
-// Registers that calls leave alone become the homes of the variables that the function names most.
-// Clauses find them there, too: a function that an exception leaves ends by its ordinary return.
 // All instructions must do with the other three general registers.
 void IA32CodeGenerator::KeepMostUsed() {
   std::vector<const Symbol*> variables = mUses->OfFunction(mFunction.number);
@@ -72,21 +99,29 @@ bool IA32CodeGenerator::IsOnlyForNext(const IROperand& result) {
   return use.isTransient && use.readsLeft == 1 && (next.a == result || next.c == result);
 }
 
-void IA32CodeGenerator::TranslateJump(const IROperand& label) {
-  for (std::int32_t i = mNext; i < mProgram->Count(); i++) {  // it may lead to the next line
+// Whether the label comes next, so that no jump is needed.
+bool IA32CodeGenerator::IsNext(const IROperand& label) {
+  for (std::int32_t i = mNext; i < mProgram->Count(); i++) {
     const IRInstruction& next = (*mProgram)[i];
     if (next.opcode != IROpcode::Label || next.a.GetType().Is(TypeKind::kString)) break;
-    if (next.a == label) return;
+    if (next.a == label) return true;
   }
+  return false;
+}
+
+void IA32CodeGenerator::TranslateJump(const IROperand& label) {
+  if (IsNext(label)) return;
   const auto found = mFunction.loops.find(label.GetValue().GetInteger());
   if (found == mFunction.loops.end()) return EmitJumpTo(label);
   const Loop& loop = found->second;
   for (const auto& [holder, variable] : loop.doubles) Hold(holder, *variable);
   const Condition condition = CompareIntegers(*loop.comparison);
-  PatchJump(EmitJcc(loop.endsWhenTrue ? Opposite(condition) : condition), loop.body);
-  EmitJumpTo(*loop.end);
+  PatchJump(EmitJcc(loop.endsWhenTrue ? Opposite(condition) : condition),
+            IsThere(loop.tested) ? loop.behindTest : loop.body);
+  if (!IsNext(*loop.end)) EmitJumpTo(*loop.end);
 }
 
+// Behind the comparison with which a loop begins.
 void IA32CodeGenerator::NoteLoop(const IRInstruction& comparison, const IROperand& end,
                                  bool endsWhenTrue) {
   if (mCurrent == 0 || (*mProgram)[mCurrent - 1].opcode != IROpcode::Label) return;
@@ -97,11 +132,12 @@ void IA32CodeGenerator::NoteLoop(const IRInstruction& comparison, const IROperan
   ForgetAll();  // the jump comes with other registers
   std::vector<HeldDouble> doubles = FindDoubles(label);
   for (const auto& [holder, variable] : doubles) Hold(holder, *variable);
-  mFunction.loops[number] = {&comparison, &end, endsWhenTrue, Size(), std::move(doubles)};
+  mFunction.newestLoop = &mFunction.loops[number];
+  *mFunction.newestLoop = {&comparison, &end, endsWhenTrue, Size(), std::move(doubles)};
 }
 
-// The Doubles that a loop reads. They go from round to round in registers if it has neither calls
-// nor labels in it.
+// The first four Doubles that a loop reads, and their registers. None if there are calls or labels
+// in the loop.
 std::vector<IA32CodeGenerator::HeldDouble> IA32CodeGenerator::FindDoubles(const IROperand& label) {
   std::vector<HeldDouble> doubles;
   for (std::int32_t i = mNext; i < mProgram->Count(); i++) {

@@ -27,11 +27,6 @@ Condition Exchanged(Condition condition) {
                                                 : condition;
 }
 
-bool IsIntegerComparison(IROpcode opcode) {
-  return opcode == IROpcode::EQi || opcode == IROpcode::NEi || opcode == IROpcode::LTi ||
-         opcode == IROpcode::LEi;
-}
-
 }  // namespace
 
 void IA32CodeGenerator::TranslateRef(const IROperand& variable, const IROperand& result) {
@@ -64,8 +59,12 @@ void IA32CodeGenerator::TranslatePeek(const IRInstruction& instruction) {
       return Store(value, instruction.c);
     }
     case IROpcode::PeekB: {
-      const Register value = Allocate(kWithLowByte);
       EmitCmpRM8Imm8(source, 0);
+      if (const auto branch = TakeBranch(instruction.c)) {
+        return EmitJumpTo(branch->label,
+                          branch->isTaken ? Condition::kNotEqual : Condition::kEqual);
+      }
+      const Register value = Allocate(kWithLowByte);
       EmitSetRM8(Condition::kNotEqual, value);
       EmitMovzxRegRM8(value, value);
       return Store(value, instruction.c);
@@ -102,10 +101,17 @@ void IA32CodeGenerator::TranslatePoke(const IRInstruction& instruction) {
   ForgetShared();
 }
 
+// Whether the result can take the place of the right operand, and not of the left one.
+bool IA32CodeGenerator::IsRightBetter(const IRInstruction& instruction) {
+  const VariableUse& use = (*mUses)[*instruction.b.GetSymbol()];
+  return use.isTransient && use.readsLeft == 1 && Find(instruction.a, kGeneral) == kNoRegister &&
+         Find(instruction.b, kGeneral) != kNoRegister;
+}
+
 void IA32CodeGenerator::TranslateIntegerArithmetic(const IRInstruction& instruction) {
   const IROpcode opcode = instruction.opcode;
-  const bool isExchanged =
-      instruction.a.IsConstant() && !instruction.b.IsConstant() && opcode != IROpcode::SubI;
+  const bool isExchanged = opcode != IROpcode::SubI && !instruction.b.IsConstant() &&
+                           (instruction.a.IsConstant() || IsRightBetter(instruction));
   const IROperand& left = isExchanged ? instruction.b : instruction.a;
   const IROperand& right = isExchanged ? instruction.a : instruction.b;
 
@@ -235,7 +241,9 @@ Condition IA32CodeGenerator::CompareIntegers(const IRInstruction& instruction) {
 }
 
 void IA32CodeGenerator::TranslateIntegerComparison(const IRInstruction& instruction) {
-  if (JoinWithBranch(instruction)) return;
+  if (const auto branch = TakeBranch(instruction.c)) {
+    return TranslateIntegerBranch(instruction, branch->label, branch->isTaken);
+  }
   const Condition condition = CompareIntegers(instruction);
   const Register result = Allocate(kWithLowByte);
   EmitSetRM8(condition, result);
@@ -245,7 +253,9 @@ void IA32CodeGenerator::TranslateIntegerComparison(const IRInstruction& instruct
 
 // With a NaN, = and < are false, <> and <= are true: A <= B stands for "not B < A".
 void IA32CodeGenerator::TranslateDoubleComparison(const IRInstruction& instruction) {
-  if (JoinWithBranch(instruction)) return;
+  if (const auto branch = TakeBranch(instruction.c)) {
+    return TranslateDoubleBranch(instruction, branch->label, branch->isTaken);
+  }
   const bool isExchanged = instruction.opcode == IROpcode::LEd;
   const Register left = LoadCopy(isExchanged ? instruction.b : instruction.a);
   const Place right = Read(isExchanged ? instruction.a : instruction.b);
@@ -260,23 +270,29 @@ void IA32CodeGenerator::TranslateDoubleComparison(const IRInstruction& instructi
   Store(result, instruction.c);
 }
 
-// A comparison whose result only decides the jump behind it needs no Boolean.
-bool IA32CodeGenerator::JoinWithBranch(const IRInstruction& comparison) {
-  if (mNext >= mProgram->Count()) return false;
-  const auto& [opcode, a, b, label, line] = (*mProgram)[mNext];
-  if (opcode != IROpcode::IfEQi && opcode != IROpcode::IfNEi) return false;
-  if (a.IsConstant() || a.GetSymbol() != comparison.c.GetSymbol() || !b.IsConstant()) return false;
-  const VariableUse& use = (*mUses)[*a.GetSymbol()];
-  if (!use.isTransient || use.readsLeft != 1) return false;
-
-  mNext++;
-  const bool isTaken = (WordOf(b) != 0) == (opcode == IROpcode::IfEQi);
-  if (IsIntegerComparison(comparison.opcode)) {
-    TranslateIntegerBranch(comparison, label, isTaken);
-  } else {
-    TranslateDoubleBranch(comparison, label, isTaken);
+// A condition that only decides the jump behind it, perhaps after a Not, needs no Boolean. Gives
+// that jump, which is then the caller's matter.
+std::optional<IA32CodeGenerator::Branch> IA32CodeGenerator::TakeBranch(const IROperand& condition) {
+  const std::int32_t before = mNext;
+  const IROperand* decisive = &condition;
+  if (IsOnlyForNext(condition)) {
+    const auto& [opcode, a, b, result, line] = (*mProgram)[mNext];
+    if (opcode == IROpcode::EQi && a == condition && b == OperandFalse) {
+      decisive = &result;
+      mNext++;
+    }
   }
-  return true;
+  if (IsOnlyForNext(*decisive)) {
+    const auto& [opcode, a, b, label, line] = (*mProgram)[mNext];
+    const bool isBranch = opcode == IROpcode::IfEQi || opcode == IROpcode::IfNEi;
+    if (isBranch && a == *decisive && b.IsConstant()) {
+      mNext++;
+      const bool isTaken = (WordOf(b) != 0) == (opcode == IROpcode::IfEQi);
+      return Branch{label, isTaken == (decisive == &condition)};
+    }
+  }
+  mNext = before;
+  return {};
 }
 
 void IA32CodeGenerator::TranslateIntegerBranch(const IRInstruction& instruction,

@@ -15,7 +15,7 @@ void LinkedProgram::Run(RuntimeServices& services, TimeSlices* slices) {
   std::memcpy(outerData.get(), data, mImage.variablesSize);
   std::memset(data, 0, mImage.variablesSize);
   {
-    const RunScope run(services, mImage.gate, slices);
+    const RunScope run(services, mImage.gate, mImage.callSites, slices);
     EnterProgram(mImage.main, nullptr);
   }
   std::memcpy(data, outerData.get(), mImage.variablesSize);

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "platform/executable_memory.h"
 #include "runtime/run_context.h"
+#include "script_base/call_site.h"
 
 // A program that can run. It must live until its last run has ended.
 class LinkedProgram {
@@ -14,7 +16,8 @@ class LinkedProgram {
     std::unique_ptr<std::uint32_t[]> data;
     std::uint32_t variablesSize = 0;  // in bytes
     std::unique_ptr<std::uint8_t[]> constants;
-    const void* main = nullptr;  // as the gate takes functions
+    std::vector<CallSite> callSites;  // by their addresses
+    const void* main = nullptr;       // as the gate takes functions
     const void* gate = nullptr;
   };
   explicit LinkedProgram(Image image) : mImage(std::move(image)) {}

@@ -1,5 +1,6 @@
 #include "code/program_linker.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace {
@@ -21,12 +22,23 @@ std::unique_ptr<LinkedProgram> ProgramLinker::Link() {
     if (!Patch(relocation)) return nullptr;
   }
   if (!Complete()) return nullptr;
+  LayOutCallSites();
   std::memcpy(mImage.code->Data(), mCode.Bytes().data(), mCode.Size());
   for (const auto& [bytes, offset] : mConstants) {
     std::memcpy(mImage.constants.get() + offset, bytes.data(), bytes.size());
   }
   if (!mImage.code->Seal()) return nullptr;
   return std::make_unique<LinkedProgram>(std::move(mImage));
+}
+
+void ProgramLinker::LayOutCallSites() {
+  const std::uint32_t code = AddressOf(mImage.code->Data());
+  mImage.callSites = mCode.GetCallSites();
+  for (auto& [returnPlace, landingPad] : mImage.callSites) {
+    returnPlace += code;
+    landingPad += code;
+  }
+  std::ranges::sort(mImage.callSites, {}, &CallSite::returnPlace);
 }
 
 void ProgramLinker::MergeFunctions() {

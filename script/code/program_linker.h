@@ -45,6 +45,7 @@ class ProgramLinker {
 
  private:
   bool Allocate();
+  void LayOutCallSites();
 
   std::uint32_t mConstantsSize = 0;
 };

@@ -15,8 +15,17 @@ bool IsNilTest(const IRCode& program, std::int32_t index) {
          label.a.GetValue().GetInteger() == test.c.GetValue().GetInteger();
 }
 
+bool HasNothingToCleanUp(const IRCode& program, std::int32_t index) {
+  if (index + 1 >= program.Count()) return false;
+  const IRInstruction& handler = program[index];
+  const IRInstruction& test = program[index + 1];
+  return handler.opcode == IROpcode::Catch && handler.c.IsEmpty() && !handler.a.IsEmpty() &&
+         test.opcode == IROpcode::IfEQi && test.a == handler.a;
+}
+
 VariableUses::VariableUses(const IRCode& program) {
   FindLoops(program);
+  FindResults(program);
   for (std::int32_t i = 0; i < program.Count(); i++) {
     for (; !mLoops.empty() && mLoops.back() < i; mLoops.pop_back()) mWeight /= 10;
     if (IsNilTest(program, i)) {
@@ -39,6 +48,21 @@ void VariableUses::FindLoops(const IRCode& program) {
       if (passed.count(label)) mLoopEnds[label] = index;
     }
     index++;
+  }
+}
+
+// end: Catch slot; IfEQi slot, 0 -> done; pass the exception on; done: Rval result
+void VariableUses::FindResults(const IRCode& program) {
+  std::int32_t end = 0;
+  for (std::int32_t i = 2; i < program.Count(); i++) {
+    const IRInstruction& instruction = program[i];
+    if (HasNothingToCleanUp(program, i - 1)) {
+      end = program[i - 2].opcode == IROpcode::Label ? program[i - 2].a.GetValue().GetInteger() : 0;
+    } else if (instruction.opcode == IROpcode::Retrn) {
+      end = 0;
+    } else if (instruction.opcode == IROpcode::Rval && end != 0 && !instruction.a.IsConstant()) {
+      mResults[end] = instruction.a.GetSymbol().Get();
+    }
   }
 }
 

@@ -1,3 +1,16 @@
+// How a program uses its variables, which decides where the IA-32 code keeps them:
+//
+//   transient   the temporary results of an expression: in any register, and in memory only when
+//               that is needed for something else
+//   shared      others may change it: in memory, and read again after every call
+//   neither     only its function changes it: in memory, and a register may stand for it from one
+//               label to the next. The three that are named most have a register as their home.
+//
+//   total = total + values(i) * 2     element, read, product and sum are transient. `i` is neither,
+//                                     unless a procedure gets it ByRef; `total` is shared if the
+//                                     main program and a function name it.
+//
+// What stands in a loop counts ten times, once for each loop around it.
 #pragma once
 
 #include <cstdint>
@@ -34,6 +47,10 @@ struct VariableUse {
 bool IsNilTest(const IRCode& program, std::int32_t index);
 inline constexpr std::int32_t kNilTestLength = 3;
 
+// Whether the function's last Catch, at this instruction, has only to pass exceptions on:
+//   Catch slot; IfEQi slot, 0 -> done; pass it on; done:
+bool HasNothingToCleanUp(const IRCode& program, std::int32_t index);
+
 // Of all variables, found by going through the program once.
 class VariableUses {
  public:
@@ -42,6 +59,12 @@ class VariableUses {
   VariableUse& operator[](const Symbol& variable) { return mUses[&variable]; }
   // Those that the function names and none before it. The main program is number 0.
   const std::vector<const Symbol*>& OfFunction(std::int32_t number) { return mVariables[number]; }
+  // The variable that a function returns when it ends at the label and has nothing to clean up;
+  // null for other labels.
+  const Symbol* ResultAt(std::int32_t label) const {
+    const auto result = mResults.find(label);
+    return result == mResults.end() ? nullptr : result->second;
+  }
   // Whether a jump leads back to the label.
   bool IsLoop(std::int32_t label) const { return mLoopEnds.count(label); }
   auto begin() const { return mUses.begin(); }
@@ -49,6 +72,7 @@ class VariableUses {
 
  private:
   void FindLoops(const IRCode& program);
+  void FindResults(const IRCode& program);
   void Visit(const IRInstruction& instruction);
   void Read(const IROperand& operand);
   void Write(const IROperand& operand);
@@ -59,6 +83,7 @@ class VariableUses {
   std::unordered_map<const Symbol*, VariableUse> mUses;
   std::unordered_map<std::int32_t, std::vector<const Symbol*>> mVariables;
   std::unordered_map<std::int32_t, std::int32_t> mLoopEnds;  // by labels: the last jump back there
+  std::unordered_map<std::int32_t, const Symbol*> mResults;  // by labels
   std::vector<std::int32_t> mLoops;                          // where those around this place end
   double mWeight = 1;                                        // of what is named here
   SimpleVector<IROperand> mArguments;                        // of the coming call, which reads them

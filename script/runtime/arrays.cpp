@@ -48,7 +48,7 @@ std::int64_t CountElements(const RuntimeArray& array) {
   std::int64_t count = 1;
   bool isEmpty = false;
   for (std::int32_t i = 0; i < array.dimensionCount; i++) {
-    const std::int64_t length = std::int64_t{array.UpperBounds()[i]} + 1;
+    const std::int64_t length = array.Lengths()[i];
     isEmpty = isEmpty || length == 0;
     count = std::min(count * length, kTooMany);
   }
@@ -82,11 +82,11 @@ void ReleaseElement(std::uint8_t* element, ArrayContent content) {
 
 // The elements from `place` on whose indexes below `dimension` are fixed, the last index fastest.
 void ReleaseElements(const RuntimeArray& array, ArrayContent content, std::int32_t dimension,
-                     std::uint8_t* place, std::int32_t stride) {
+                     std::uint8_t* place, std::uint32_t stride) {
   if (dimension == array.dimensionCount) return ReleaseElement(place, content);
-  const std::int32_t bound = array.UpperBounds()[dimension];
-  for (std::int32_t i = 0; i <= bound; i++, place += stride) {
-    ReleaseElements(array, content, dimension + 1, place, stride * (bound + 1));
+  const std::uint32_t length = array.Lengths()[dimension];
+  for (std::uint32_t i = 0; i < length; i++, place += stride) {
+    ReleaseElements(array, content, dimension + 1, place, stride * length);
   }
 }
 
@@ -94,21 +94,20 @@ void ReleaseElements(const RuntimeArray& array, ArrayContent content, std::int32
 // side.
 void MoveElements(const RuntimeArray& source, std::uint8_t* from, const RuntimeArray& target,
                   std::uint8_t* to, std::int32_t dimension) {
-  const std::int32_t common =
-      std::min(source.UpperBounds()[dimension], target.UpperBounds()[dimension]) + 1;
+  const std::uint32_t common = std::min(source.Lengths()[dimension], target.Lengths()[dimension]);
   if (dimension == 0) {
     std::memcpy(to, from, common * source.elementSize);
     std::memset(from, 0, common * source.elementSize);
     return;
   }
   const auto strideOf = [dimension](const RuntimeArray& array) {
-    std::int32_t stride = array.elementSize;
-    for (std::int32_t i = 0; i < dimension; i++) stride *= array.UpperBounds()[i] + 1;
+    std::uint32_t stride = array.elementSize;
+    for (std::int32_t i = 0; i < dimension; i++) stride *= array.Lengths()[i];
     return stride;
   };
-  const std::int32_t fromStride = strideOf(source);
-  const std::int32_t toStride = strideOf(target);
-  for (std::int32_t i = 0; i < common; i++, from += fromStride, to += toStride) {
+  const std::uint32_t fromStride = strideOf(source);
+  const std::uint32_t toStride = strideOf(target);
+  for (std::uint32_t i = 0; i < common; i++, from += fromStride, to += toStride) {
     MoveElements(source, from, target, to, dimension - 1);
   }
 }
@@ -117,11 +116,11 @@ bool HaveSameShape(const RuntimeArray& a, const RuntimeArray& b) {
   return Check(a.dimensionCount == b.dimensionCount && a.elementSize == b.elementSize, "Arrays");
 }
 
-// Whether the array is there, has one dimension, and the index is one of `count`. Otherwise an
-// exception was raised.
+// Whether the array is there, has one dimension, and the index is one of its own or one of `extra`
+// more. Otherwise an exception was raised.
 bool CheckIndex(const RuntimeArray* array, std::int32_t index, std::int64_t extra) {
   const bool isInside = array && Check(array->dimensionCount == 1, "Arrays") && index >= 0 &&
-                        index <= array->UpperBounds()[0] + extra;
+                        index < array->Lengths()[0] + extra;
   if (!isInside) RaiseNewException(BuiltInClass::kOutOfBoundsException);
   return isInside;
 }
@@ -138,7 +137,7 @@ RuntimeArray* RuntimeCreateArray(std::int32_t dimensionCount, std::int32_t eleme
     std::va_list bounds;
     va_start(bounds, elementSize);
     for (std::int32_t i = 0; i < dimensionCount; i++) {
-      array->UpperBounds()[i] = std::max(va_arg(bounds, std::int32_t), -1);
+      array->Lengths()[i] = std::max(va_arg(bounds, std::int32_t), -1) + 1u;
     }
     va_end(bounds);
     const std::int64_t count = CountElements(*array);
@@ -168,7 +167,7 @@ void RuntimeMoveArrayElements(RuntimeArray* source, RuntimeArray* target) {
 void RuntimeSwapArrays(RuntimeArray* a, RuntimeArray* b) {
   if (!a || !b || !HaveSameShape(*a, *b)) return;
   std::swap(*a, *b);
-  std::swap_ranges(a->UpperBounds(), a->UpperBounds() + a->dimensionCount, b->UpperBounds());
+  std::swap_ranges(a->Lengths(), a->Lengths() + a->dimensionCount, b->Lengths());
 }
 
 void* RuntimeFindArrayElement(RuntimeArray* array, ...) {
@@ -183,12 +182,11 @@ void* RuntimeFindArrayElement(RuntimeArray* array, ...) {
   std::va_list indexes;
   va_start(indexes, array);
   for (std::int32_t i = 0; i < array->dimensionCount && isInside; i++) {
-    const std::int32_t index = va_arg(indexes, std::int32_t);
-    const std::int32_t bound = array->UpperBounds()[i];
-    isInside = index >= 0 && index <= bound;
-    if (!isInside) break;
+    const std::uint32_t index = va_arg(indexes, std::uint32_t);
+    const std::uint32_t length = array->Lengths()[i];
+    isInside = index < length;
     offset += stride * index;
-    stride *= static_cast<std::uint32_t>(bound) + 1;
+    stride *= length;
   }
   va_end(indexes);
   if (isInside) return array->elements + offset;
@@ -198,17 +196,16 @@ void* RuntimeFindArrayElement(RuntimeArray* array, ...) {
 
 void RuntimeRemoveArrayElement(RuntimeArray* array, std::int32_t index) {
   if (!CheckIndex(array, index, 0)) return;
-  std::int32_t& bound = array->UpperBounds()[0];
+  const std::uint32_t length = --array->Lengths()[0];
   std::uint8_t* const place = array->elements + index * array->elementSize;
-  std::memmove(place, place + array->elementSize, (bound - index) * array->elementSize);
-  bound--;
+  std::memmove(place, place + array->elementSize, (length - index) * array->elementSize);
 }
 
 void* RuntimeInsertArrayElement(RuntimeArray* array, std::int32_t index) {
   if (!CheckIndex(array, index, 1)) return nullptr;
-  std::int32_t& bound = array->UpperBounds()[0];
+  std::uint32_t& length = array->Lengths()[0];
   const std::int32_t elementSize = array->elementSize;
-  const std::int64_t needed = (std::int64_t{bound} + 2) * elementSize;
+  const std::int64_t needed = (std::int64_t{length} + 1) * elementSize;
   const std::int64_t capacity = array->elements ? AreaOf(*array)->capacity : 0;
   // Room for half as much again, where there is so much.
   if (needed > capacity && !ReserveElements(*array, needed + needed / 2) &&
@@ -217,14 +214,14 @@ void* RuntimeInsertArrayElement(RuntimeArray* array, std::int32_t index) {
     return nullptr;
   }
   std::uint8_t* const place = array->elements + index * elementSize;
-  std::memmove(place + elementSize, place, (bound + 1 - index) * elementSize);
+  std::memmove(place + elementSize, place, (length - index) * elementSize);
   std::memset(place, 0, elementSize);
-  bound++;
+  length++;
   return place;
 }
 
 std::int32_t RuntimeUbound(RuntimeArray* array) {
-  if (array) return array->UpperBounds()[0];
+  if (array) return static_cast<std::int32_t>(array->Lengths()[0] - 1);
   RaiseNewException(BuiltInClass::kNilObjectException);
   return 0;
 }
@@ -233,7 +230,7 @@ std::int32_t RuntimeUbound2Param(RuntimeArray* array, std::int32_t dimension) {
   if (!array || dimension == 1) return RuntimeUbound(array);
   if (dimension == -1) return array->dimensionCount;
   if (dimension > 1 && dimension <= array->dimensionCount) {
-    return array->UpperBounds()[dimension - 1];
+    return static_cast<std::int32_t>(array->Lengths()[dimension - 1] - 1);
   }
   RaiseNewException(BuiltInClass::kOutOfBoundsException);
   return 0;

@@ -1,5 +1,6 @@
 #include "runtime/exceptions.h"
 
+#include <algorithm>
 #include <cstring>
 #include <new>
 #include <utility>
@@ -20,32 +21,22 @@ enum class Origin {
   kLibrary,  // a routine that failed
 };
 
-// What is read at a call site in generated code.
-struct CallSite {
-  const std::uint8_t* marker;
-  std::uint32_t signature;  // 0 if no clause covers it
-
-  explicit CallSite(const std::uint8_t* place) : marker(place), signature(0) {
-    // add esp, size
-    if (marker[0] == 0x81 && marker[1] == 0xC4) marker += 6;
-    if (marker[0] == 0xEB && marker[1] == kMarkerSize - 2) {
-      std::memcpy(&signature, marker + kMarkerSignature, sizeof signature);
-    }
-  }
-
-  std::int32_t SlotOffset() const {
-    std::int16_t offset;
-    std::memcpy(&offset, marker + kMarkerSlot, sizeof offset);
-    return offset;
-  }
-};
+// Of the clause that covers the call which returns here; null if none does.
+const std::uint8_t* FindLandingPad(const std::uint8_t* returnAddress) {
+  const auto place = static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(returnAddress));
+  const auto site =
+      std::ranges::lower_bound(CurrentRun.callSites, place, {}, &CallSite::returnPlace);
+  if (site == CurrentRun.callSites.end() || site->returnPlace != place) return nullptr;
+  return reinterpret_cast<const std::uint8_t*>(std::uintptr_t{site->landingPad});
+}
 
 // Makes the call return to the clause, which finds the exception in its slot.
-void Divert(Frame& frame, const CallSite& site, RuntimeObject* exception) {
-  frame.returnAddress = site.marker + kMarkerJump;
-  if (site.SlotOffset() == 0) return;
+void Divert(Frame& frame, const std::uint8_t* landingPad, std::int32_t slotOffset,
+            RuntimeObject* exception) {
+  frame.returnAddress = landingPad;
+  if (slotOffset == 0) return;
   auto* const slot =
-      reinterpret_cast<RuntimeObject**>(reinterpret_cast<char*>(frame.caller) + site.SlotOffset());
+      reinterpret_cast<RuntimeObject**>(reinterpret_cast<char*>(frame.caller) + slotOffset);
   RuntimeObject* const before = *slot;
   RuntimeLockObject(exception);
   *slot = exception;
@@ -57,13 +48,14 @@ void Divert(Frame& frame, const CallSite& site, RuntimeObject* exception) {
 void Deliver(RuntimeObject* exception, Origin origin) {
   auto* frame = static_cast<Frame*>(CurrentRun.notedFrame);
   for (bool isFirst = true; frame; frame = frame->caller, isFirst = false) {
-    // An exception is on its way to this caller already: the return leads to a marker's jump.
-    if (*frame->returnAddress == 0xE9) return;
-    const CallSite site(frame->returnAddress);
+    // An exception is on its way to this caller already.
+    if (*frame->returnAddress == kLandingPadStart) return;
+    const std::uint8_t* const landingPad = FindLandingPad(frame->returnAddress);
+    if (!landingPad) continue;
+    LandingPadHead head;
+    std::memcpy(&head, landingPad - sizeof head, sizeof head);
     const bool endsMain = CurrentRun.isDiscarded || (origin == Origin::kLibrary && isFirst);
-    if (site.signature == kBoundInFunction || (site.signature == kBoundInMain && endsMain)) {
-      return Divert(*frame, site, exception);
-    }
+    if (!head.isInMain || endsMain) return Divert(*frame, landingPad, head.slot, exception);
   }
 }
 

@@ -30,11 +30,13 @@ void SwitchRun(RunContext& other) {
   ResetStackLimit();
 }
 
-RunScope::RunScope(RuntimeServices& services, const void* gate, TimeSlices* slices)
+RunScope::RunScope(RuntimeServices& services, const void* gate, std::span<const CallSite> callSites,
+                   TimeSlices* slices)
     : mModes(kProgramModes) {
   mOther.hostModes = mModes.Before();
   mOther.services = &services;
   mOther.gate = gate;
+  mOther.callSites = callSites;
   mOther.slices = slices;
   mOther.lowestStack = FindLowestStack();
   SwitchRun(mOther);

@@ -4,9 +4,11 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "runtime/floating_point_modes.h"
 #include "runtime/runtime_services.h"
+#include "script_base/call_site.h"
 #include "script_base/program_layout.h"
 
 class TimeSlices;
@@ -59,9 +61,10 @@ struct RunContext {
   RuntimeObject* spareException = nullptr;
   bool isMakingException = false;  // then a failure raises none
 
-  const void* gate = nullptr;     // see program_gate.h
-  std::uint32_t lowestStack = 0;  // where the stack is really used up
-  TimeSlices* slices = nullptr;   // of a program that runs in slices
+  const void* gate = nullptr;           // see program_gate.h
+  std::span<const CallSite> callSites;  // by their addresses
+  std::uint32_t lowestStack = 0;        // where the stack is really used up
+  TimeSlices* slices = nullptr;         // of a program that runs in slices
 };
 
 extern RunContext CurrentRun;
@@ -71,7 +74,8 @@ extern RunContext CurrentRun;
 class RunScope {
  public:
   // The slices, if there are any, belong to this thread.
-  RunScope(RuntimeServices& services, const void* gate, TimeSlices* slices);
+  RunScope(RuntimeServices& services, const void* gate, std::span<const CallSite> callSites,
+           TimeSlices* slices);
   RunScope(const RunScope&) = delete;
   RunScope& operator=(const RunScope&) = delete;
   ~RunScope();

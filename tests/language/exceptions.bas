@@ -170,6 +170,22 @@ Exception
   GoTo again
 End Sub
 
+// What follows the call begins with an address, and that isn't mistaken for a clause.
+Sub Trip()
+  Raise New ParseError(1)
+End Sub
+Sub Advance(ByRef n As Integer)
+  n = n + 1
+End Sub
+Sub Stumble()
+  Dim n As Integer
+  Trip
+  Advance n
+  Print "on and on"
+Exception
+  Print "stumbled"
+End Sub
+
 Sub Misused()                   // error 35
 Catch e As Guard                // with it
 End Sub                         // with it
@@ -190,6 +206,7 @@ last = RuntimeException(Nil)    // expect: (forgotten)
 Divide 7, 2                     // expect: 3
 Divide 7, 0                     // expect: by zero
 Retry                           // expect: ~parse | (forgotten) | ~try 1 | ~parse | (forgotten) | ~try 2 | ~parse | done | ~try 3
+Stumble                         // expect: (forgotten) | stumbled
 
 // In the main program, a function that was left by an exception gives 0, and what the program itself
 // raises is passed over.

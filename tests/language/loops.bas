@@ -56,6 +56,30 @@ Exception
   Return k
 End Function
 
+Class Link
+  Dim number As Integer
+  Dim following As Link
+End Class
+
+// Each round wants an object, but not always the same one.
+Function AddLinks(first As Link, count As Integer) As Integer
+  Dim k, sum As Integer
+  For k = 1 To count
+    sum = sum + first.number
+    first = first.following
+  Next
+  Return sum
+Exception
+  Return -sum
+End Function
+
+Dim chain As Link
+chain = New Link
+chain.number = 3
+chain.following = New Link
+chain.following.number = 4
+Print Str(AddLinks(chain, 2)) + " " + Str(AddLinks(chain, 3))  // expect: 7 -7
+
 Print CountUntil(20)  // expect: 8 7 44
 Print Str(Deepen(2))  // expect: 654
 Print Str(Leave(-1)) + " " + Str(Leave(4)) + " " + Str(Leave(0))  // expect: 1 1 1
