@@ -1,6 +1,7 @@
 #include "script_base/block_pool.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "script_base/program_heap.h"
 
@@ -18,19 +19,17 @@ std::int32_t BlockPool::CountBlocks(std::int32_t blockSize) {
 
 bool BlockPool::AddPage(std::int32_t blockSize) {
   const std::size_t size =
-      sizeof(BlockPage) + static_cast<std::size_t>(CountBlocks(blockSize)) * blockSize;
-  auto* const page = static_cast<BlockPage*>(
-      HeapAllocateAligned(BlockPage::kSize, std::max(size, BlockPage::kSize - kHeapOverhead)));
+      std::max(sizeof(BlockPage) + static_cast<std::size_t>(CountBlocks(blockSize)) * blockSize,
+               BlockPage::kSize - kHeapOverhead);
+  auto* const page = static_cast<BlockPage*>(HeapAllocateAligned(BlockPage::kSize, size));
   if (!page) return false;
-  *page = {};
+  std::memset(page, 0, size);
   page->pool = this;
   BlockPage::FreeBlock** end = &page->freeBlocks;
-  char* block = reinterpret_cast<char*>(page + 1);
-  for (std::int32_t i = CountBlocks(blockSize); i > 0; i--, block += blockSize) {
+  VisitBlocks(*page, blockSize, [&](char* block) {
     *end = reinterpret_cast<BlockPage::FreeBlock*>(block);
     end = &(*end)->next;
-  }
-  *end = nullptr;
+  });
   LinkBetween(nullptr, *page, mFirst);
   return true;
 }

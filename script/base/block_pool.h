@@ -15,6 +15,9 @@ struct BlockPage {
   BlockPage* next;
   FreeBlock* freeBlocks;
   std::int32_t usedCount;
+  // For the pool's user, 0 at first: pages in which something is to be found can form a list.
+  std::int32_t markedCount;
+  BlockPage* nextMarked;
 
   // The page of a block that is in use.
   static BlockPage* Of(void* block) {
@@ -31,7 +34,8 @@ struct BlockPage {
 // A record of zeros is a pool without blocks.
 class BlockPool {
  public:
-  // Null where there is no memory. The contents aren't cleared. All calls name the same size, which
+  // Null where there is no memory. The contents aren't cleared, but those of a block that was never
+  // used are 0 behind the first word. All calls name the same size, which
   // is a multiple of 4.
   void* Allocate(std::int32_t blockSize) {
     if ((!mFirst || !mFirst->freeBlocks) && !AddPage(blockSize)) return nullptr;
@@ -57,6 +61,19 @@ class BlockPool {
 
   // Gives all pages back.
   void Clear();
+
+  // Calls visit(block) for each block, used or free, of the pool or of one page.
+  template <class Visitor>
+  void VisitBlocks(std::int32_t blockSize, Visitor visit) const {
+    for (BlockPage* page = mFirst; page; page = page->next) {
+      VisitBlocks(*page, blockSize, visit);
+    }
+  }
+  template <class Visitor>
+  static void VisitBlocks(BlockPage& page, std::int32_t blockSize, Visitor visit) {
+    char* block = reinterpret_cast<char*>(&page + 1);
+    for (std::int32_t i = CountBlocks(blockSize); i > 0; i--, block += blockSize) visit(block);
+  }
 
  private:
   // As many as a page has room for, and one at least.

@@ -124,6 +124,7 @@ class Assembler {
   void EmitSarRMImm8(const Place& a, std::uint8_t count);
   void EmitMovRM8Imm8(const Place& a, std::uint8_t value);
   void EmitCmpRM8Imm8(const Place& a, std::uint8_t value);
+  void EmitTestRM8Imm8(const Place& a, std::uint8_t bits);
   void EmitCmpRM16Imm16(const Place& a, std::uint16_t value);
 
   void EmitNegRM(const Place& a) { Emit({0xF7}, 3, a); }

@@ -17,11 +17,15 @@ bool IsForObjects(RuntimeRoutine routine) {
          routine == RuntimeRoutine::RuntimeUnlockObject;
 }
 
-// Where the count of the references lies.
-Place CountOf(Register counted, RuntimeRoutine routine) {
-  return Place::At(counted, IsForObjects(routine) ? offsetof(RuntimeObject, references)
-                                                  : offsetof(StringRecord, references));
+// The first word of texts and objects counts the references. What each reference adds there, and
+// what the last one leaves:
+std::int32_t StepOf(RuntimeRoutine routine) {
+  return IsForObjects(routine) ? kReference : 1;
 }
+std::int32_t LastOf(RuntimeRoutine routine) {
+  return IsForObjects(routine) ? kNoReference + kReference : 1;
+}
+static_assert(offsetof(RuntimeObject, references) == 0 && offsetof(StringRecord, references) == 0);
 
 }  // namespace
 
@@ -136,7 +140,7 @@ bool IA32CodeGenerator::JoinWithAccess(const IROperand& address, const Place& pl
   return true;
 }
 
-// A reference to an interface area, whose first word isn't 0, is the routine's matter.
+// A reference to an interface area, whose first word is even, is the routine's matter.
 void IA32CodeGenerator::TranslateLock(const IROperand& counted, RuntimeRoutine routine) {
   if (counted.IsConstant()) return;  // nil
   VacateDoubles();
@@ -145,11 +149,11 @@ void IA32CodeGenerator::TranslateLock(const IROperand& counted, RuntimeRoutine r
   EmitCmpRMImm(reference, 0);
   const std::uint32_t isNil = EmitJcc(Condition::kEqual);
   if (IsForObjects(routine)) {
-    EmitCmpRMImm(Place::At(reference), 0);
-    const std::uint32_t isInterface = EmitJcc(Condition::kNotEqual);
+    EmitTestRM8Imm8(Place::At(reference), kNoReference);
+    const std::uint32_t isInterface = EmitJcc(Condition::kEqual);
     mFunction.detours.push_back({{isInterface}, NameOf(routine), reference, 0, kNoRegister});
   }
-  EmitAddRMImm(CountOf(reference, routine), 1);
+  EmitAddRMImm(Place::At(reference), StepOf(routine));
   PatchJumpToHere(isNil);
   if (IsForObjects(routine)) mFunction.detours.back().resumption = Size();
 }
@@ -164,12 +168,12 @@ void IA32CodeGenerator::TranslateUnlock(const IROperand& counted, RuntimeRoutine
   const std::uint32_t isNil = EmitJcc(Condition::kEqual);
   Detour detour{{}, NameOf(routine), reference, 0, kNoRegister};
   if (IsForObjects(routine)) {
-    EmitCmpRMImm(Place::At(reference), 0);
-    detour.jumps.push_back(EmitJcc(Condition::kNotEqual));
+    EmitTestRM8Imm8(Place::At(reference), kNoReference);
+    detour.jumps.push_back(EmitJcc(Condition::kEqual));
   }
-  EmitCmpRMImm(CountOf(reference, routine), 1);
+  EmitCmpRMImm(Place::At(reference), LastOf(routine));
   detour.jumps.push_back(EmitJcc(Condition::kLessOrEqual));
-  EmitSubRMImm(CountOf(reference, routine), 1);
+  EmitSubRMImm(Place::At(reference), StepOf(routine));
   PatchJumpToHere(isNil);
   detour.resumption = Size();
   mFunction.detours.push_back(std::move(detour));

@@ -10,6 +10,9 @@ RuntimeClass* RuntimeNewClass(RuntimeClass* superclass, std::int32_t methodCount
 RuntimeMethod* RuntimeNewVtable(std::int32_t slotCount);
 RuntimeObject* RuntimeNewObject(RuntimeClass* runtimeClass);  // with one reference
 
+// What a reference designates, which isn't nil.
+RuntimeObject* ObjectBehind(RuntimeObject* reference);
+
 void RuntimeLockObject(RuntimeObject* reference);
 void RuntimeUnlockObject(RuntimeObject* reference);
 void RuntimeLockUnlockObjects(RuntimeObject* newReference, RuntimeObject* oldReference);

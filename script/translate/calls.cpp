@@ -76,7 +76,7 @@ void EmitVirtualCall(const FunctionInfo& method, std::span<const SemRef> argumen
 // Changed(x), where Changed is an event of the class. Its handler, if there is one, gets the object
 // that raises the event first.
 //
-//   PeekI self + 8 -> events; PeekI events + 12 * number -> handler; IfEQi handler, 0 -> done
+//   PeekI self - 12 * (number + 1) -> handler; IfEQi handler, 0 -> done
 //   x, and the handler again, which may be gone
 //   PutP self; PutP x; Call* handler
 //   done:
@@ -85,17 +85,14 @@ void EmitEventRaise(const FunctionInfo& event, std::span<const SemRef> arguments
   if (!Check(!arguments.empty(), "FunctionCalls")) return;
   ArgumentPasser passer(event, arguments.subspan(1), true, code);
   const SemRef object = TakeOperand(arguments[0], code);
-  const IROperand events = NewTemporary(TypeKind::kInteger, "events")->GetOperand();
   const IROperand handler = NewTemporary(TypeKind::kInteger, "handler")->GetOperand();
   const IROperand done = NewLabel();
-  const IROperand place = IntegerOperand(sizeof(RuntimeEventEntry) * event.slot);
-  code.Emit(IROpcode::PeekI, object->GetOperand(), IntegerOperand(offsetof(RuntimeObject, events)),
-            events);
-  code.Emit(IROpcode::PeekI, events, place, handler);
+  const IROperand place = IntegerOperand(EventOffset(event.slot));
+  code.Emit(IROpcode::PeekI, object->GetOperand(), place, handler);
   code.Emit(IROpcode::IfEQi, handler, OperandZero, done);
   passer.Convert(object);
   if (passer.MayRunProgram()) {
-    code.Emit(IROpcode::PeekI, events, place, handler);
+    code.Emit(IROpcode::PeekI, object->GetOperand(), place, handler);
     code.Emit(IROpcode::IfEQi, handler, OperandZero, done);
   }
   passer.Put();

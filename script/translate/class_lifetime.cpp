@@ -32,16 +32,18 @@ void EmitInterfaceAreas(const ClassInfo& classInfo, const SemRef& self, SemCode&
   if (first == names.Count()) return;
 
   const IROperand object = self->GetOperand();
-  const IROperand table = NewAddress("table");
+  const IROperand entries = NewAddress("interfaces");
   const IROperand word = NewAddress("interface");
-  code.Emit(IROpcode::PeekI, object, Offset(offsetof(RuntimeObject, runtimeClass)), table);
+  code.Emit(IROpcode::PeekI, object, Offset(offsetof(RuntimeObject, methods)), entries);
+  code.Emit(IROpcode::PeekI, entries,
+            Offset(offsetof(RuntimeClass, interfaces) - sizeof(RuntimeClass)), entries);
   for (std::int32_t i = first; i < names.Count(); i++) {
-    const std::size_t entry = sizeof(RuntimeClass) + i * sizeof(RuntimeInterfaceEntry);
+    const std::size_t entry = i * sizeof(RuntimeInterfaceEntry);
     code.Emit(IROpcode::PokeI, object, FieldOffset(classInfo, names[i], "__altBase"), object);
-    code.Emit(IROpcode::PeekI, table, Offset(entry + offsetof(RuntimeInterfaceEntry, methods)),
+    code.Emit(IROpcode::PeekI, entries, Offset(entry + offsetof(RuntimeInterfaceEntry, methods)),
               word);
     code.Emit(IROpcode::PokeI, word, FieldOffset(classInfo, names[i], "__interfaceVtable"), object);
-    code.Emit(IROpcode::PeekI, table,
+    code.Emit(IROpcode::PeekI, entries,
               Offset(entry + offsetof(RuntimeInterfaceEntry, interfaceClass)), word);
     code.Emit(IROpcode::PokeI, word, FieldOffset(classInfo, names[i], "__interfaceClassPtr"),
               object);
@@ -51,14 +53,13 @@ void EmitInterfaceAreas(const ClassInfo& classInfo, const SemRef& self, SemCode&
 // The methods that handle events of a superclass:  Sub Changed() Handles Event
 void EmitOwnHandlers(const ClassInfo& classInfo, const SemRef& self, SemCode& code) {
   const IROperand handler = NewAddress("vector");
-  const IROperand events = NewAddress("eventTable");
-  code.Emit(IROpcode::PeekI, self->GetOperand(), Offset(offsetof(RuntimeObject, events)), events);
   for (const EventBinding& binding : classInfo.GetBindings()) {
     if (!binding.source.IsEmpty()) continue;
     const FunctionRef event = CheckHandler(binding, classInfo);
     if (!event) return;
     code.Emit(IROpcode::FuncAddr, NameOperand(binding.handler), EmptyOperand, handler);
-    code.Emit(IROpcode::PokeI, handler, Offset(event->slot * sizeof(RuntimeEventEntry)), events);
+    code.Emit(IROpcode::PokeI, handler, IntegerOperand(EventOffset(event->slot)),
+              self->GetOperand());
   }
 }
 

@@ -38,12 +38,10 @@ void EmitNewTable(const ClassInfo& classInfo, const IROperand& table, SemCode& c
 
 void EmitMethodTable(const ClassInfo& classInfo, const IROperand& table, const IROperand& scratch,
                      SemCode& code) {
-  const IROperand methods = NewAddress("vtable");
-  code.Emit(IROpcode::PeekI, table, Offset(offsetof(RuntimeClass, methods)), methods);
   for (const FunctionRef& method : classInfo.GetMethods()) {
     if (method->callKind != CallKind::kVirtual) continue;
-    EmitFunctionAddress(method->GetName(), Offset(method->slot * sizeof(RuntimeMethod)), methods,
-                        scratch, code);
+    const std::size_t place = sizeof(RuntimeClass) + method->slot * sizeof(RuntimeMethod);
+    EmitFunctionAddress(method->GetName(), Offset(place), table, scratch, code);
   }
 }
 
@@ -67,11 +65,12 @@ void EmitClassParts(const ClassInfo& classInfo, const IROperand& table, SemCode&
             Offset(offsetof(RuntimeClass, eventCount)), table);
 
   const IROperand entry = NewAddress("itblEntryPtr");
-  std::size_t entryOffset = sizeof(RuntimeClass);
+  std::size_t entryOffset = 0;
   for (const ScriptString& interfaceName : classInfo.GetInterfaceNames()) {
     const ClassRef interface = CurrentContext->programModule->FindClass(interfaceName.View());
     if (!interface) continue;  // already reported
-    code.Emit(IROpcode::AddI, table, Offset(entryOffset), entry);
+    code.Emit(IROpcode::PeekI, table, Offset(offsetof(RuntimeClass, interfaces)), entry);
+    code.Emit(IROpcode::AddI, entry, Offset(entryOffset), entry);
     code.Emit(IROpcode::PutP, entry);
     code.Emit(IROpcode::Call, NameOperand(InterfaceLookupName(classInfo, *interface)));
     entryOffset += sizeof(RuntimeInterfaceEntry);
