@@ -31,8 +31,8 @@ static_assert(sizeof(RuntimeEventEntry) == 12);
 // A reference designates an object or an interface area in it. The first word tells: it is odd in
 // an object, and the object's address in an interface area.
 struct RuntimeObject {
-  // Each counts 2, and 1 stands for none. Below 0 from the moment that the object is being
-  // destroyed.
+  // Each counts 2, and -1 stands for none. So taking one away from a living object gives a number
+  // below 0 only if it was the last one.
   std::int32_t references;
   RuntimeMethod* methods;  // right behind the table of its class
 
@@ -41,7 +41,8 @@ struct RuntimeObject {
 static_assert(sizeof(RuntimeObject) == 8 && offsetof(RuntimeObject, methods) == 4);
 
 inline constexpr std::int32_t kObjectHeadSize = sizeof(RuntimeObject);
-inline constexpr std::int32_t kNoReference = 1;
+inline constexpr std::int32_t kObjectBit = 1;  // of that word
+inline constexpr std::int32_t kNoReference = -1;
 inline constexpr std::int32_t kReference = 2;
 
 // Where the entry of an event lies, from the object.

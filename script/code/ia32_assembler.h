@@ -81,6 +81,7 @@ enum class Condition : std::uint8_t {
   kNotEqual = 5,
   kBelowOrEqual = 6,
   kAbove = 7,
+  kNegative = 8,
   kUnordered = 10,
   kLess = 12,
   kNotLess = 13,

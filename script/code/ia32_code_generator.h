@@ -218,8 +218,12 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   bool TranslateInPlace(const IRInstruction& instruction);
   void TranslateSafePoint();
   void TranslateElementSearch(const IROperand& result);
-  void TranslateLock(const IROperand& counted, RuntimeRoutine routine);
-  void TranslateUnlock(const IROperand& counted, RuntimeRoutine routine);
+  Register LoadCounted(const IROperand& counted);
+  void LockText(const IROperand& text);
+  void UnlockText(const IROperand& text);
+  bool IsSelf(const IROperand& object) const;
+  void LockObject(const IROperand& object);
+  void UnlockObject(const IROperand& object);
   bool JoinWithAccess(const IROperand& address, const Place& place);
   void TranslateNilTest(const IROperand& object);
   void TestForNil(const IROperand& operand, const Place& place, std::vector<std::uint32_t>& jumps);

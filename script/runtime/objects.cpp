@@ -31,7 +31,7 @@ constexpr std::int32_t kDeepestDestructor = 100;
 std::int32_t abandonedCount;
 
 bool IsObject(const RuntimeObject& reference) {
-  return reference.references & kNoReference;
+  return reference.references & kObjectBit;
 }
 
 // An object lies in a block of its class, behind its event entries. In a free block the word that
@@ -221,6 +221,10 @@ void RuntimeUnlockObject(RuntimeObject* reference) {
   if (!reference) return;
   RuntimeObject* const object = ObjectBehind(reference);
   object->references -= kReference;
+  ObjectIsLetGo(object);
+}
+
+void ObjectIsLetGo(RuntimeObject* object) {
   if (object->references == kNoReference) Destroy(object);
 }
 

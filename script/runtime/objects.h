@@ -15,6 +15,8 @@ RuntimeObject* ObjectBehind(RuntimeObject* reference);
 
 void RuntimeLockObject(RuntimeObject* reference);
 void RuntimeUnlockObject(RuntimeObject* reference);
+// Ends the object if its last reference has just been taken away.
+void ObjectIsLetGo(RuntimeObject* object);
 void RuntimeLockUnlockObjects(RuntimeObject* newReference, RuntimeObject* oldReference);
 
 // Booleans are whole words for generated code.
