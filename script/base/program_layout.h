@@ -74,8 +74,9 @@ struct RuntimeClass {
   RuntimeClass* superclass;
   StringRecord* name;         // with one reference
   RuntimeClass* next;         // of the run's tables
-  std::int32_t instanceSize;  // with the head, without the event entries
-  // Returns 1 when it reached its end, 0 when an exception left it. An interface has none.
+  std::int32_t instanceSize;  // with the head, without the event entries; 0 for an interface
+  // Both are null where there is nothing to do. `init` returns 1 when it reached its end, 0 when an
+  // exception left it.
   std::int32_t (*init)(RuntimeObject*);
   void (*exit)(RuntimeObject*);
   std::int32_t methodCount;

@@ -148,6 +148,9 @@ class ClassInfo : public TypedInfo {
   bool isInterface = false;
   bool isBuiltIn = false;
   std::int32_t dataSize = 0;   // of an object's fields
+  // Whether __Init and __Exit have anything to do. Known once the class has been translated.
+  bool needsInit = true;
+  bool needsExit = true;
   std::int32_t slotCount = 0;  // of the method table
   std::int32_t eventCount = 0;
 

@@ -145,7 +145,7 @@ std::int64_t SizeOfClass(std::int32_t methodCount, std::int32_t interfaceCount) 
 // The object as the class or interface sees it; null if it is of another class.
 RuntimeObject* FindClass(RuntimeObject* object, const RuntimeClass* wanted) {
   RuntimeClass* const own = object->GetClass();
-  if (wanted->init) {
+  if (wanted->instanceSize > 0) {
     const RuntimeClass* ancestor = own;
     while (ancestor && ancestor != wanted) ancestor = ancestor->superclass;
     return ancestor ? object : nullptr;

@@ -56,10 +56,14 @@ void EmitClassParts(const ClassInfo& classInfo, const IROperand& table, SemCode&
   const ScriptString& name = classInfo.GetName();
   code.Emit(IROpcode::PokeI, IntegerOperand(kObjectHeadSize + classInfo.dataSize),
             Offset(offsetof(RuntimeClass, instanceSize)), table);
-  EmitFunctionAddress(MangleMemberName(name, "__Init"), Offset(offsetof(RuntimeClass, init)), table,
-                      scratch, code);
-  EmitFunctionAddress(MangleMemberName(name, "__Exit"), Offset(offsetof(RuntimeClass, exit)), table,
-                      scratch, code);
+  if (classInfo.needsInit) {
+    EmitFunctionAddress(MangleMemberName(name, "__Init"), Offset(offsetof(RuntimeClass, init)),
+                        table, scratch, code);
+  }
+  if (classInfo.needsExit) {
+    EmitFunctionAddress(MangleMemberName(name, "__Exit"), Offset(offsetof(RuntimeClass, exit)),
+                        table, scratch, code);
+  }
   EmitMethodTable(classInfo, table, scratch, code);
   code.Emit(IROpcode::PokeI, IntegerOperand(classInfo.eventCount),
             Offset(offsetof(RuntimeClass, eventCount)), table);
