@@ -92,10 +92,6 @@ static_assert(sizeof(RuntimeClass) == 48 && offsetof(RuntimeClass, name) == 4 &&
               offsetof(RuntimeClass, exit) == 20 && offsetof(RuntimeClass, interfaces) == 28 &&
               offsetof(RuntimeClass, eventCount) == 32);
 
-RuntimeClass* RuntimeObject::GetClass() const {
-  return reinterpret_cast<RuntimeClass*>(methods) - 1;
-}
-
 // The head of an array; an upper bound for each dimension follows. Indexes run from 0 to the upper
 // bound, and the first one varies fastest.
 struct RuntimeArray {
@@ -121,3 +117,7 @@ struct VariantRecord {
   std::uint32_t words[3];
 };
 static_assert(sizeof(VariantRecord) == 16);
+
+RuntimeClass* RuntimeObject::GetClass() const {
+  return reinterpret_cast<RuntimeClass*>(methods) - 1;
+}

@@ -77,6 +77,7 @@ class FunctionInfo : public MemberInfo {
  public:
   CallKind callKind = CallKind::kDirect;
   std::uint32_t slot = 0;
+  bool isOverridden = false;  // by a method of a subclass
   // A routine of the run-time library: calls of it never reach a procedure of the script that has
   // the same link name.
   bool isBuiltIn = false;

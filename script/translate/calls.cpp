@@ -48,6 +48,8 @@ void EmitHostCall(const FunctionInfo& function, std::span<const SemRef> argument
 //   x
 //   PeekI shape + 4 -> methods; PeekI methods + 8 * slot -> method
 //   PutP object; PutP x; Call* method
+//
+// A method that no subclass overrides is called by its name.
 void EmitVirtualCall(const FunctionInfo& method, std::span<const SemRef> arguments,
                      const IROperand& result, SemCode& code) {
   if (!Check(!arguments.empty(), "FunctionCalls")) return;
@@ -62,6 +64,11 @@ void EmitVirtualCall(const FunctionInfo& method, std::span<const SemRef> argumen
     code.Emit(IROpcode::PeekO, receiver->GetOperand(), EmptyOperand, object->GetOperand());
   }
   passer.Convert(object);
+  if (object == receiver && receiverClass && !method.isOverridden) {
+    passer.Put();
+    code.Emit(IROpcode::Call, NameOfFunction(method), EmptyOperand, result);
+    return passer.Release();
+  }
 
   const IROperand methods = NewTemporary(TypeKind::kClassReference, "methods")->GetOperand();
   const IROperand address = NewTemporary(TypeKind::kInteger, "method")->GetOperand();
