@@ -1,19 +1,23 @@
 #include "script_base/program_heap.h"
 
 #include <cstdlib>
-#include <utility>
+#include <memory>
 
 namespace {
 
 constexpr std::size_t kReserveSize = 256 << 10;
 
-void* reserve;
+struct FreeBlock {
+  void operator()(void* block) const { std::free(block); }
+};
+
+std::unique_ptr<void, FreeBlock> reserve;  // goes with the plug-in
 
 template <class Allocation>
 void* LeaveReserve(Allocation allocate) {
-  if (!reserve) reserve = std::malloc(kReserveSize);
+  if (!reserve) reserve.reset(std::malloc(kReserveSize));
   void* const block = reserve ? allocate() : nullptr;
-  if (!block) std::free(std::exchange(reserve, nullptr));
+  if (!block) reserve.reset();
   return block;
 }
 
