@@ -1,5 +1,5 @@
-// Blocks of one size, cut from pages. Whoever frees a block doesn't need to know its pool, and a
-// page whose blocks are all free goes back to the heap.
+// Blocks of one size, cut from pages: the objects of a class. Whoever frees a block doesn't need to
+// know its pool, all blocks can be visited, and a page without blocks in use goes back to the heap.
 #pragma once
 
 #include <cstddef>
@@ -9,12 +9,16 @@ struct BlockPage {
   struct FreeBlock {
     FreeBlock* next;  // of the page, at an even address
   };
+  struct Links {
+    BlockPage* previous;
+    BlockPage* next;
+  };
 
   class BlockPool* pool;
-  BlockPage* previous;  // of the pool
-  BlockPage* next;
   FreeBlock* freeBlocks;
   std::int32_t usedCount;
+  Links inPool;
+  Links inFree;  // only while it has free blocks
   // For the pool's user, 0 at first: pages in which something is to be found can form a list.
   std::int32_t markedCount;
   BlockPage* nextMarked;
@@ -35,29 +39,9 @@ struct BlockPage {
 class BlockPool {
  public:
   // Null where there is no memory. The contents aren't cleared, but those of a block that was never
-  // used are 0 behind the first word. All calls name the same size, which
-  // is a multiple of 4.
-  void* Allocate(std::int32_t blockSize) {
-    if ((!mFirst || !mFirst->freeBlocks) && !AddPage(blockSize)) return nullptr;
-    BlockPage& page = *mFirst;
-    BlockPage::FreeBlock* const block = page.freeBlocks;
-    page.freeBlocks = block->next;
-    page.usedCount++;
-    if (!page.freeBlocks) MoveToEnd(page);
-    return block;
-  }
-
-  static void Free(void* block) {
-    BlockPage& page = *BlockPage::Of(block);
-    const bool wasFull = !page.freeBlocks;
-    auto* const freeBlock = static_cast<BlockPage::FreeBlock*>(block);
-    freeBlock->next = page.freeBlocks;
-    page.freeBlocks = freeBlock;
-    page.usedCount--;
-    if (wasFull || page.usedCount == 0) page.pool->Rearrange(page);
-  }
-
-  std::int32_t CountUsed() const;
+  // used are 0 behind the first word. All calls name the same size, which is a multiple of 4.
+  void* Allocate(std::int32_t blockSize);
+  static void Free(void* block);
 
   // Gives all pages back.
   void Clear();
@@ -65,7 +49,7 @@ class BlockPool {
   // Calls visit(block) for each block, used or free, of the pool or of one page.
   template <class Visitor>
   void VisitBlocks(std::int32_t blockSize, Visitor visit) const {
-    for (BlockPage* page = mFirst; page; page = page->next) {
+    for (BlockPage* page = mPages; page; page = page->inPool.next) {
       VisitBlocks(*page, blockSize, visit);
     }
   }
@@ -78,16 +62,8 @@ class BlockPool {
  private:
   // As many as a page has room for, and one at least.
   static std::int32_t CountBlocks(std::int32_t blockSize);
+  bool AddPage(std::int32_t blockSize);
 
-  // What is rarely needed stays apart from what each block takes.
-  [[gnu::noinline]] bool AddPage(std::int32_t blockSize);
-  [[gnu::noinline]] void MoveToEnd(BlockPage& page);
-  // After a block of a full page, or the last one of any page, has become free.
-  [[gnu::noinline]] void Rearrange(BlockPage& page);
-  void LinkBetween(BlockPage* previous, BlockPage& page, BlockPage* next);
-  void Unlink(BlockPage& page);
-
-  // The pages that have free blocks come first.
-  BlockPage* mFirst;
-  BlockPage* mLast;
+  BlockPage* mPages;
+  BlockPage* mFreePages;  // those with free blocks, the one that got one last first
 };

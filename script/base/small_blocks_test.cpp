@@ -19,7 +19,6 @@ TEST(SmallBlocksTest, BlocksDontOverlap) {
   const std::int32_t before = CountSmallBlocks();
   std::mt19937 random(1);
   std::vector<Block> blocks;
-  // The number of blocks rises and falls, so that pages fill up and become free again.
   for (const std::size_t wanted : {5000, 0, 2000, 1000, 3000, 0}) {
     while (blocks.size() != wanted) {
       if (blocks.size() < wanted) {
