@@ -148,7 +148,7 @@ class ClassInfo : public TypedInfo {
  public:
   bool isInterface = false;
   bool isBuiltIn = false;
-  std::int32_t dataSize = 0;   // of an object's fields
+  std::int32_t dataSize = 0;  // of an object's fields
   // Whether __Init and __Exit have anything to do. Known once the class has been translated.
   bool needsInit = true;
   bool needsExit = true;
