@@ -3,11 +3,13 @@
 // length. For a long run, say how many slices in KESK_HOSTILE_SLICES.
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <ucontext.h>
 
 #include <algorithm>
 #include <chrono>
 #include <cstdlib>
+#include <fstream>
 #include <iostream>
 #include <iterator>
 #include <memory>
@@ -258,6 +260,10 @@ class Player {
       mScript = {};
     } else if (text == "<other>") {
       if (other && *other) (*other)->Call("PartialRun", 1000);
+    } else if (text == "<allocate>") {
+      void* const block = std::malloc(100000);
+      printed += block ? "room;" : "no room;";
+      std::free(block);
     } else {
       printed += text + ";";
     }
@@ -333,6 +339,60 @@ TEST_F(HostileScriptTest, PassesManyArgumentsWhereTheStackEnds) {
   player.Call("Run");
   EXPECT_TRUE(player.printed.ends_with("!end;")) << player.printed;
 }
+
+#ifndef __SANITIZE_ADDRESS__
+// The address space of this process, until the scope ends, is what it uses now and so much more.
+class AddressSpaceLimit {
+ public:
+  explicit AddressSpaceLimit(rlim_t more) {
+    getrlimit(RLIMIT_AS, &mBefore);
+    rlim_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    const rlimit limit = {pages * 4096 + more, mBefore.rlim_max};
+    setrlimit(RLIMIT_AS, &limit);
+  }
+  AddressSpaceLimit(const AddressSpaceLimit&) = delete;
+  ~AddressSpaceLimit() { setrlimit(RLIMIT_AS, &mBefore); }
+
+ private:
+  rlimit mBefore;
+};
+
+TEST_F(HostileScriptTest, LeavesItsHostMemory) {
+  for (const char* const member : {"numbers(1) As Integer", "numbers(30) As Integer",
+                                   "numbers(500) As Integer", "number As Integer"}) {
+    const std::string source = "Class Box\nDim " + std::string(member) + R"(
+  Dim text As String
+  Dim following As Box
+End Class
+Dim first As Box
+Dim order As String
+Sub Fill()
+  Dim made As Box
+  Do
+    made = New Box
+    made.text = Str(123456)
+    made.following = first
+    first = made
+  Loop
+Exception
+  Print order
+End Sub
+order = "<allocate>"
+Fill
+Fill
+first = Box(Nil)
+Print "end")";
+    SCOPED_TRACE(member);
+    Player player(host, {"", source.c_str(), ""});
+    player.Call("Precompile");
+    const AddressSpaceLimit limit(20 << 20);
+    player.Call("Run");
+    std::erase(player.printed, '!');
+    EXPECT_EQ(player.printed, "room;room;end;");
+  }
+}
+#endif
 
 // Hosts with coroutines have stacks whose size nobody knows.
 TEST_F(HostileScriptTest, RunsOnAnyStack) {

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "script_base/block_pool.h"
 #include "script_base/script_string.h"
 
 struct RuntimeClass;
@@ -24,21 +25,30 @@ struct RuntimeEventEntry {
 };
 static_assert(sizeof(RuntimeEventEntry) == 12);
 
-// The head of every object. Its fields follow, then its event entries.
+// The head of every object. Its fields follow. Its event entries lie in front of it, the first one
+// next to it, so that an event has the same place in the objects of subclasses.
 //
-// A reference designates an object or an interface area in it. The first word tells: 0 in an
-// object, the object's address in an interface area.
+// A reference designates an object or an interface area in it. The first word tells: it is odd in
+// an object, and the object's address in an interface area.
 struct RuntimeObject {
-  RuntimeObject* object;  // always 0
-  RuntimeMethod* methods;
-  RuntimeEventEntry* events;
-  RuntimeClass* runtimeClass;
-  std::int32_t references;  // 1 in a new object, below 0 from the moment that it is being destroyed
+  // Each counts 2, and -1 stands for none. So taking one away from a living object gives a number
+  // below 0 only if it was the last one.
+  std::int32_t references;
+  RuntimeMethod* methods;  // right behind the table of its class
+
+  inline RuntimeClass* GetClass() const;
 };
-static_assert(sizeof(RuntimeObject) == 20 && offsetof(RuntimeObject, methods) == 4 &&
-              offsetof(RuntimeObject, events) == 8);
+static_assert(sizeof(RuntimeObject) == 8 && offsetof(RuntimeObject, methods) == 4);
 
 inline constexpr std::int32_t kObjectHeadSize = sizeof(RuntimeObject);
+inline constexpr std::int32_t kObjectBit = 1;  // of that word
+inline constexpr std::int32_t kNoReference = -1;
+inline constexpr std::int32_t kReference = 2;
+
+// Where the entry of an event lies, from the object.
+constexpr std::int32_t EventOffset(std::int32_t slot) {
+  return -(slot + 1) * static_cast<std::int32_t>(sizeof(RuntimeEventEntry));
+}
 
 // Three hidden fields of an object, one such area for each interface of its class: "__altBase",
 // "__interfaceVtable" and "__interfaceClassPtr".
@@ -59,23 +69,27 @@ struct RuntimeInterfaceEntry {
 static_assert(sizeof(RuntimeInterfaceEntry) == 16);
 
 // The table of a class or an interface, made when a run first needs it and freed when it ends. Its
-// interface entries follow, then its method table.
+// method table follows, then its interface entries.
 struct RuntimeClass {
   RuntimeClass* superclass;
   StringRecord* name;         // with one reference
   RuntimeClass* next;         // of the run's tables
-  std::int32_t instanceSize;  // with the head, without the event entries
-  // Returns 1 when it reached its end, 0 when an exception left it. An interface has none.
+  std::int32_t instanceSize;  // with the head, without the event entries; 0 for an interface
+  // Both are null where there is nothing to do. `init` returns 1 when it reached its end, 0 when an
+  // exception left it.
   std::int32_t (*init)(RuntimeObject*);
   void (*exit)(RuntimeObject*);
   std::int32_t methodCount;
-  RuntimeMethod* methods;
+  RuntimeInterfaceEntry* interfaces;
   std::int32_t eventCount;
   std::int32_t interfaceCount;
+  BlockPool objects;
+
+  RuntimeMethod* Methods() { return reinterpret_cast<RuntimeMethod*>(this + 1); }
 };
-static_assert(sizeof(RuntimeClass) == 40 && offsetof(RuntimeClass, name) == 4 &&
+static_assert(sizeof(RuntimeClass) == 48 && offsetof(RuntimeClass, name) == 4 &&
               offsetof(RuntimeClass, instanceSize) == 12 && offsetof(RuntimeClass, init) == 16 &&
-              offsetof(RuntimeClass, exit) == 20 && offsetof(RuntimeClass, methods) == 28 &&
+              offsetof(RuntimeClass, exit) == 20 && offsetof(RuntimeClass, interfaces) == 28 &&
               offsetof(RuntimeClass, eventCount) == 32);
 
 // The head of an array; the length of each dimension follows. So one comparison, without signs,
@@ -101,3 +115,7 @@ struct VariantRecord {
   std::uint32_t words[3];
 };
 static_assert(sizeof(VariantRecord) == 16);
+
+RuntimeClass* RuntimeObject::GetClass() const {
+  return reinterpret_cast<RuntimeClass*>(methods) - 1;
+}

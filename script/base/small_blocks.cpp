@@ -1,7 +1,6 @@
 #include "script_base/small_blocks.h"
 
-#include <cstdlib>
-#include <utility>
+#include "script_base/program_heap.h"
 
 // A block of up to 63 words comes from the free list of its size, or else from the front of a
 // region that is kept for such blocks. A free block holds the address of the next one of its list.
@@ -15,7 +14,6 @@ constexpr std::int32_t kListCount = 0;  // the heap notices a block's misuse, a 
 constexpr std::int32_t kListCount = 64;  // the first stays empty
 #endif
 constexpr std::int32_t kRegionSize = 16 << 20;
-constexpr std::int32_t kReserveSize = 256 << 10;
 
 struct FreeBlock {
   FreeBlock* next;
@@ -24,7 +22,6 @@ struct FreeBlock {
 FreeBlock* freeLists[kListCount + 1];
 alignas(8) char region[kRegionSize];  // takes memory only as far as it has been used
 std::int32_t regionUsed;
-void* reserve;
 std::int32_t blockCount;
 
 std::int32_t CountWords(std::int32_t size) {
@@ -36,24 +33,15 @@ bool IsInRegion(const void* block) {
          kRegionSize;
 }
 
-// Where nothing is left, the reserve goes back, since the host needs memory to deal with that. No
-// block is had before there is one again.
-void* AllocateFromHeap(std::int32_t size) {
-  if (!reserve) reserve = std::malloc(kReserveSize);
-  void* const block = reserve ? std::malloc(size) : nullptr;
-  if (!block) std::free(std::exchange(reserve, nullptr));
-  return block;
-}
-
 void* Allocate(std::int32_t size) {
   const std::int32_t words = CountWords(size);
-  if (words >= kListCount) return AllocateFromHeap(size);
+  if (words >= kListCount) return HeapAllocate(size);
   if (FreeBlock* const block = freeLists[words]) {
     freeLists[words] = block->next;
     return block;
   }
   const std::int32_t needed = words * kWord;
-  if (needed > kRegionSize - regionUsed) return AllocateFromHeap(size);
+  if (needed > kRegionSize - regionUsed) return HeapAllocate(size);
   char* const block = region + regionUsed;
   regionUsed += needed;
   return block;
@@ -70,10 +58,7 @@ void* SmallBlockAllocate(std::int32_t size) {
 void SmallBlockFree(void* block, std::int32_t size) {
   if (!block) return;
   blockCount--;
-  if (!IsInRegion(block)) {
-    std::free(block);
-    return;
-  }
+  if (!IsInRegion(block)) return HeapFree(block);
   const std::int32_t words = CountWords(size);
   auto* const freeBlock = static_cast<FreeBlock*>(block);
   freeBlock->next = freeLists[words];

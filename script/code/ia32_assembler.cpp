@@ -68,6 +68,11 @@ void Assembler::EmitCmpRM8Imm8(const Place& a, std::uint8_t value) {
   mCode.Emit8(value);
 }
 
+void Assembler::EmitTestRM8Imm8(const Place& a, std::uint8_t bits) {
+  Emit({0xF6}, 0, a);
+  mCode.Emit8(bits);
+}
+
 void Assembler::EmitCmpRM16Imm16(const Place& a, std::uint16_t value) {
   Emit({0x66, 0x81}, 7, a);
   mCode.Emit16(value);

@@ -81,6 +81,7 @@ enum class Condition : std::uint8_t {
   kNotEqual = 5,
   kBelowOrEqual = 6,
   kAbove = 7,
+  kNegative = 8,
   kUnordered = 10,
   kLess = 12,
   kNotLess = 13,
@@ -125,6 +126,7 @@ class Assembler {
   void EmitSarRMImm8(const Place& a, std::uint8_t count);
   void EmitMovRM8Imm8(const Place& a, std::uint8_t value);
   void EmitCmpRM8Imm8(const Place& a, std::uint8_t value);
+  void EmitTestRM8Imm8(const Place& a, std::uint8_t bits);
   void EmitCmpRM16Imm16(const Place& a, std::uint16_t value);
 
   void EmitNegRM(const Place& a) { Emit({0xF7}, 3, a); }

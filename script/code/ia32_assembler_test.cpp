@@ -44,6 +44,7 @@ TEST(AssemblerTest, InstructionsHaveTheirBytes) {
       {"85 DB", [](auto& code) { code.EmitCmpRMImm(kEbx, 0); }},
       {"B9 34 12 00 00", [](auto& code) { code.EmitMovRegImm(kEcx, 0x1234); }},
       {"80 39 E9", [](auto& code) { code.EmitCmpRM8Imm8(Place::At(kEcx), 0xE9); }},
+      {"F6 00 01", [](auto& code) { code.EmitTestRM8Imm8(Place::At(kEax), 1); }},
       {"66 81 3A 81 C4", [](auto& code) { code.EmitCmpRM16Imm16(Place::At(kEdx), 0xC481); }},
       {"0F 9C C2", [](auto& code) { code.EmitSetRM8(Condition::kLess, kEdx); }},
       {"53 5F", [](auto& code) { code.EmitPushReg(kEbx), code.EmitPopReg(kEdi); }},

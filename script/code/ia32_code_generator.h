@@ -248,8 +248,12 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   bool TranslateInPlace(const IRInstruction& instruction);
   void TranslateSafePoint();
   void TranslateElementSearch(const IROperand& result);
-  void TranslateLock(const IROperand& counted, RuntimeRoutine routine);
-  void TranslateUnlock(const IROperand& counted, RuntimeRoutine routine);
+  Register LoadCounted(const IROperand& counted);
+  void LockText(const IROperand& text);
+  void UnlockText(const IROperand& text);
+  bool IsSelf(const IROperand& object) const;
+  void LockObject(const IROperand& object);
+  void UnlockObject(const IROperand& object);
   bool JoinWithAccess(const IROperand& address, const Place& place);
   void TranslateNilTest(const IROperand& object);
   bool IsThere(const Symbol* variable) const;

@@ -53,10 +53,11 @@ RelocatableCode Gate() {
   for (const Register saved : {kEbp, kEbx, kEsi, kEdi}) code.EmitPushReg(saved);
   code.EmitPushRM(LibraryWord(kNotedFrameName));
   code.EmitMovRegRM(kEax, Place::At(kEsp, 24));
-  code.EmitPushRM(Place::At(kEsp, 28));
+  code.EmitSubRMImm(kEsp, 4);  // aligned, for the functions of built-in classes
+  code.EmitPushRM(Place::At(kEsp, 32));
   code.EmitMovRegRM(kEbp, LibraryWord(kNotedFrameName));
   code.EmitCallRM(kEax);
-  code.EmitPopReg(kEcx);
+  code.EmitAddRMImm(kEsp, 8);
   code.EmitPopRM(LibraryWord(kNotedFrameName));
   for (const Register saved : {kEdi, kEsi, kEbx, kEbp}) code.EmitPopReg(saved);
   code.EmitRet();

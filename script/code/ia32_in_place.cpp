@@ -12,16 +12,8 @@ ScriptString NameOf(RuntimeRoutine routine) {
   return RuntimeRoutineTable().Get(static_cast<std::int32_t>(routine));
 }
 
-bool IsForObjects(RuntimeRoutine routine) {
-  return routine == RuntimeRoutine::RuntimeLockObject ||
-         routine == RuntimeRoutine::RuntimeUnlockObject;
-}
-
-// Where the count of the references lies.
-Place CountOf(Register counted, RuntimeRoutine routine) {
-  return Place::At(counted, IsForObjects(routine) ? offsetof(RuntimeObject, references)
-                                                  : offsetof(StringRecord, references));
-}
+// The first word of texts and objects counts the references.
+static_assert(offsetof(RuntimeObject, references) == 0 && offsetof(StringRecord, references) == 0);
 
 }  // namespace
 
@@ -36,20 +28,24 @@ bool IA32CodeGenerator::TranslateInPlace(const IRInstruction& instruction) {
       TranslateElementSearch(instruction.c);
       break;
     case RuntimeRoutine::RuntimeLockString:
-    case RuntimeRoutine::RuntimeLockObject:
-      TranslateLock(*arguments[0], routine);
+      LockText(*arguments[0]);
       break;
     case RuntimeRoutine::RuntimeUnlockString:
-    case RuntimeRoutine::RuntimeUnlockObject:
-      TranslateUnlock(*arguments[0], routine);
+      UnlockText(*arguments[0]);
       break;
     case RuntimeRoutine::RuntimeLockUnlockStrings:
-      TranslateLock(*arguments[0], RuntimeRoutine::RuntimeLockString);
-      TranslateUnlock(*arguments[1], RuntimeRoutine::RuntimeUnlockString);
+      LockText(*arguments[0]);
+      UnlockText(*arguments[1]);
+      break;
+    case RuntimeRoutine::RuntimeLockObject:
+      LockObject(*arguments[0]);
+      break;
+    case RuntimeRoutine::RuntimeUnlockObject:
+      UnlockObject(*arguments[0]);
       break;
     case RuntimeRoutine::RuntimeLockUnlockObjects:
-      TranslateLock(*arguments[0], RuntimeRoutine::RuntimeLockObject);
-      TranslateUnlock(*arguments[1], RuntimeRoutine::RuntimeUnlockObject);
+      LockObject(*arguments[0]);
+      UnlockObject(*arguments[1]);
       break;
     case RuntimeRoutine::RuntimeStringCompare:
       if (!TranslateTextEquality(instruction.c)) return false;
@@ -138,43 +134,80 @@ bool IA32CodeGenerator::JoinWithAccess(const IROperand& address, const Place& pl
   return true;
 }
 
-// A reference to an interface area, whose first word isn't 0, is the routine's matter.
-void IA32CodeGenerator::TranslateLock(const IROperand& counted, RuntimeRoutine routine) {
-  if (counted.IsConstant()) return;  // nil
+Register IA32CodeGenerator::LoadCounted(const IROperand& counted) {
   VacateDoubles();
   mFunction.busy = 0;
-  const Register reference = Load(counted);
-  EmitCmpRMImm(reference, 0);
-  const std::uint32_t isNil = EmitJcc(Condition::kEqual);
-  if (IsForObjects(routine)) {
-    EmitCmpRMImm(Place::At(reference), 0);
-    const std::uint32_t isInterface = EmitJcc(Condition::kNotEqual);
-    mFunction.detours.push_back({{isInterface}, NameOf(routine), reference, 0, kNoRegister});
-  }
-  EmitAddRMImm(CountOf(reference, routine), 1);
-  PatchJumpToHere(isNil);
-  if (IsForObjects(routine)) mFunction.detours.back().resumption = Size();
+  return Load(counted);
 }
 
-// So is the last reference.
-void IA32CodeGenerator::TranslateUnlock(const IROperand& counted, RuntimeRoutine routine) {
-  if (counted.IsConstant()) return;
-  VacateDoubles();
-  mFunction.busy = 0;
-  const Register reference = Load(counted);
+void IA32CodeGenerator::LockText(const IROperand& text) {
+  if (text.IsConstant()) return;  // nil
+  const Register record = LoadCounted(text);
+  EmitCmpRMImm(record, 0);
+  const std::uint32_t isNil = EmitJcc(Condition::kEqual);
+  EmitAddRMImm(Place::At(record), 1);
+  PatchJumpToHere(isNil);
+}
+
+// The last reference is the routine's matter.
+void IA32CodeGenerator::UnlockText(const IROperand& text) {
+  if (text.IsConstant()) return;
+  const Register record = LoadCounted(text);
+  EmitCmpRMImm(record, 0);
+  const std::uint32_t isNil = EmitJcc(Condition::kEqual);
+  EmitCmpRMImm(Place::At(record), 1);
+  const std::uint32_t isLast = EmitJcc(Condition::kLessOrEqual);
+  EmitSubRMImm(Place::At(record), 1);
+  PatchJumpToHere(isNil);
+  mFunction.detours.push_back(
+      {{isLast}, NameOf(RuntimeRoutine::RuntimeUnlockString), record, Size(), kNoRegister});
+}
+
+// The receiver of a method is neither nil nor an interface area, so that its count can be changed
+// at once.
+bool IA32CodeGenerator::IsSelf(const IROperand& object) const {
+  return mFunction.self && mFunction.self->GetSymbol() == object.GetSymbol();
+}
+
+// A reference to an interface area is the routine's matter.
+void IA32CodeGenerator::LockObject(const IROperand& object) {
+  if (object.IsConstant()) return;
+  const Register reference = LoadCounted(object);
+  if (IsSelf(object)) return EmitAddRMImm(Place::At(reference), kReference);
   EmitCmpRMImm(reference, 0);
   const std::uint32_t isNil = EmitJcc(Condition::kEqual);
-  Detour detour{{}, NameOf(routine), reference, 0, kNoRegister};
-  if (IsForObjects(routine)) {
-    EmitCmpRMImm(Place::At(reference), 0);
-    detour.jumps.push_back(EmitJcc(Condition::kNotEqual));
-  }
-  EmitCmpRMImm(CountOf(reference, routine), 1);
-  detour.jumps.push_back(EmitJcc(Condition::kLessOrEqual));
-  EmitSubRMImm(CountOf(reference, routine), 1);
+  EmitTestRM8Imm8(Place::At(reference), kObjectBit);
+  const std::uint32_t isInterface = EmitJcc(Condition::kEqual);
+  EmitAddRMImm(Place::At(reference), kReference);
   PatchJumpToHere(isNil);
-  detour.resumption = Size();
-  mFunction.detours.push_back(std::move(detour));
+  mFunction.detours.push_back(
+      {{isInterface}, NameOf(RuntimeRoutine::RuntimeLockObject), reference, Size(), kNoRegister});
+}
+
+// So is the end of an object.
+void IA32CodeGenerator::UnlockObject(const IROperand& object) {
+  if (object.IsConstant()) return;
+  const Register reference = LoadCounted(object);
+  std::uint32_t isNil = 0;
+  std::uint32_t isInterface = 0;
+  const bool needsTests = !IsSelf(object);
+  if (needsTests) {
+    EmitCmpRMImm(reference, 0);
+    isNil = EmitJcc(Condition::kEqual);
+    EmitTestRM8Imm8(Place::At(reference), kObjectBit);
+    isInterface = EmitJcc(Condition::kEqual);
+  }
+  EmitSubRMImm(Place::At(reference), kReference);
+  const std::uint32_t isLetGo = EmitJcc(Condition::kNegative);
+  mFunction.detours.push_back({{isLetGo}, kObjectIsLetGoName, reference, Size(), kNoRegister});
+  if (needsTests) {
+    PatchJumpToHere(isNil);
+    mFunction.detours.push_back({{isInterface},
+                                 NameOf(RuntimeRoutine::RuntimeUnlockObject),
+                                 reference,
+                                 Size(),
+                                 kNoRegister});
+  }
   ForgetShared();  // a destructor may have run
 }
 

@@ -70,6 +70,7 @@ void IA32CodeGenerator::TranslatePeek(const IRInstruction& instruction) {
       return Store(value, instruction.c);
     }
     default: {
+      mFunction.busy = 0;  // the value may take the place of its address
       const Register value = Allocate(kGeneral);
       EmitMovRegRM(value, source);
       return Store(value, instruction.c);
@@ -298,8 +299,15 @@ std::optional<IA32CodeGenerator::Branch> IA32CodeGenerator::TakeBranch(const IRO
 void IA32CodeGenerator::TranslateIntegerBranch(const IRInstruction& instruction,
                                                const IROperand& label, bool isTaken) {
   const Condition condition = CompareIntegers(instruction);
-  EmitJumpTo(label, isTaken ? condition : Opposite(condition));
+  const Condition leaves = isTaken ? condition : Opposite(condition);
+  EmitJumpTo(label, leaves);
   NoteLoop(instruction, label, isTaken);
+  // If object <> Nil Then
+  const auto& [opcode, object, nil, result, line] = instruction;
+  if (leaves == Condition::kEqual && object.GetType().Is(TypeKind::kObject) &&
+      !object.IsConstant() && nil.IsConstant()) {
+    mFunction.thereObjects.push_back(object.GetSymbol().Get());
+  }
 }
 
 // UCOMISD compares like unsigned numbers. A NaN is "below" and "equal" to everything, and sets the

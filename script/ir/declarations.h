@@ -77,6 +77,7 @@ class FunctionInfo : public MemberInfo {
  public:
   CallKind callKind = CallKind::kDirect;
   std::uint32_t slot = 0;
+  bool isOverridden = false;  // by a method of a subclass
   // A routine of the run-time library: calls of it never reach a procedure of the script that has
   // the same link name.
   bool isBuiltIn = false;
@@ -147,7 +148,10 @@ class ClassInfo : public TypedInfo {
  public:
   bool isInterface = false;
   bool isBuiltIn = false;
-  std::int32_t dataSize = 0;   // of an object's fields
+  std::int32_t dataSize = 0;  // of an object's fields
+  // Whether __Init and __Exit have anything to do. Known once the class has been translated.
+  bool needsInit = true;
+  bool needsExit = true;
   std::int32_t slotCount = 0;  // of the method table
   std::int32_t eventCount = 0;
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <bit>
 #include <cstdarg>
-#include <cstdlib>
 #include <cstring>
 #include <limits>
 #include <utility>
@@ -11,6 +10,7 @@
 #include "runtime/exceptions.h"
 #include "runtime/objects.h"
 #include "script_base/check.h"
+#include "script_base/program_heap.h"
 #include "script_base/small_blocks.h"
 
 namespace {
@@ -31,7 +31,7 @@ ElementArea* AreaOf(const RuntimeArray& array) {
 bool ReserveElements(RuntimeArray& array, std::int64_t capacity) {
   if (capacity > kMostBytes) return false;
   auto* const area = static_cast<ElementArea*>(
-      std::realloc(AreaOf(array), sizeof(ElementArea) + static_cast<std::size_t>(capacity)));
+      HeapReallocate(AreaOf(array), sizeof(ElementArea) + static_cast<std::size_t>(capacity)));
   if (!area) return false;
   area->capacity = capacity;
   array.elements = reinterpret_cast<std::uint8_t*>(area + 1);
@@ -59,14 +59,14 @@ std::int64_t CountElements(const RuntimeArray& array) {
 std::uint8_t* AllocateElements(std::int64_t size) {
   if (size > kMostBytes) return nullptr;
   auto* const area = static_cast<ElementArea*>(
-      std::calloc(1, sizeof(ElementArea) + static_cast<std::size_t>(size)));
+      HeapAllocateCleared(sizeof(ElementArea) + static_cast<std::size_t>(size)));
   if (!area) return nullptr;
   area->capacity = size;
   return reinterpret_cast<std::uint8_t*>(area + 1);
 }
 
 void FreeArray(RuntimeArray* array) {
-  std::free(AreaOf(*array));
+  HeapFree(AreaOf(*array));
   SmallBlockFree(array, SizeOfRecord(array->dimensionCount));
 }
 

@@ -4,16 +4,6 @@
 #include "runtime/routine_entry.h"
 #include "runtime/variants.h"
 
-namespace {
-
-std::int32_t InitObject(RuntimeObject*) {
-  return 1;
-}
-
-void ExitObject(RuntimeObject*) {}
-
-}  // namespace
-
 RuntimeClass* GetBuiltInClass(BuiltInClass builtInClass) {
   const auto index = static_cast<std::size_t>(builtInClass);
   if (CurrentRun.builtInClasses[index]) return CurrentRun.builtInClasses[index];
@@ -29,9 +19,7 @@ RuntimeClass* GetBuiltInClass(BuiltInClass builtInClass) {
   }
   table->name = ScriptString(info.name).Share();
   table->instanceSize = kObjectHeadSize + info.dataSize;
-  table->init = EntryOf<InitObject>();
-  table->exit =
-      builtInClass == BuiltInClass::kVariant ? EntryOf<VariantExit>() : EntryOf<ExitObject>();
+  if (builtInClass == BuiltInClass::kVariant) table->exit = EntryOf<VariantExit>();
   CurrentRun.builtInClasses[index] = table;
   return table;
 }

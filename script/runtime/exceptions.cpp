@@ -104,7 +104,7 @@ void ReraiseException(RuntimeObject* exception) {
   Deliver(exception, Origin::kScript);
   const RuntimeClass* const overflow =
       CurrentRun.builtInClasses[static_cast<int>(BuiltInClass::kStackOverflowException)];
-  if (!exception || !overflow || exception->runtimeClass != overflow) {
+  if (!exception || !overflow || exception->GetClass() != overflow) {
     ReportRuntimeError(kRuntimeErrorException);
   }
 }

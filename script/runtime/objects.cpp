@@ -20,100 +20,114 @@ namespace {
 
 // What an object counts from once it is being destroyed. Its destructor may lock and unlock it, and
 // even leave a reference to it somewhere, but it is never destroyed again.
-constexpr std::int32_t kFinalised = std::numeric_limits<std::int32_t>::min() / 2;
+constexpr std::int32_t kFinalised = std::numeric_limits<std::int32_t>::min() / 2 + kNoReference;
+// And while it waits for that. Handlers of events can still reach it then.
+constexpr std::int32_t kWaiting = kFinalised + std::numeric_limits<std::int32_t>::min() / 4;
+constexpr std::int32_t kMostWaiting = kFinalised + std::numeric_limits<std::int32_t>::min() / 8;
 
 // Dropping a long list of objects, each the last to know the next, must not use up the stack.
 constexpr std::int32_t kDeepestDestructor = 100;
 
 std::int32_t abandonedCount;
 
-ObjectLinks* LinksOf(RuntimeObject* object) {
-  return reinterpret_cast<ObjectLinks*>(object) - 1;
+bool IsObject(const RuntimeObject& reference) {
+  return reference.references & kObjectBit;
 }
 
-RuntimeObject* ObjectOf(ObjectLinks* links) {
-  return reinterpret_cast<RuntimeObject*>(links + 1);
+// An object lies in a block of its class, behind its event entries. In a free block the word that
+// counts references is even.
+std::int32_t SizeOfEvents(const RuntimeClass& runtimeClass) {
+  return runtimeClass.eventCount * static_cast<std::int32_t>(sizeof(RuntimeEventEntry));
 }
 
-void Link(ObjectLinks*& list, ObjectLinks* links) {
-  *links = {nullptr, list};
-  if (list) list->previous = links;
-  list = links;
+std::int32_t SizeOfBlock(const RuntimeClass& runtimeClass) {
+  return runtimeClass.instanceSize + SizeOfEvents(runtimeClass);
 }
 
-void Unlink(ObjectLinks*& list, ObjectLinks* links) {
-  if (links->next) links->next->previous = links->previous;
-  (links->previous ? links->previous->next : list) = links->next;
+char* BlockOf(RuntimeObject* object) {
+  return reinterpret_cast<char*>(object) - SizeOfEvents(*object->GetClass());
 }
 
-// References may lead to an interface area.
-RuntimeObject* Resolve(RuntimeObject* reference) {
-  return reference->object ? reference->object : reference;
+void FreeObject(RuntimeObject* object) {
+  char* const block = BlockOf(object);
+  object->references = 0;
+  BlockPool::Free(block);
 }
 
-std::int32_t SizeOfObject(const RuntimeClass& runtimeClass) {
-  return static_cast<std::int32_t>(sizeof(ObjectLinks)) + runtimeClass.instanceSize +
-         runtimeClass.eventCount * static_cast<std::int32_t>(sizeof(RuntimeEventEntry));
+// What BlockPool::VisitBlocks wants, to call visit(object) for each object of the class.
+template <class Visitor>
+auto ForObjects(const RuntimeClass& runtimeClass, Visitor visit) {
+  return [offset = SizeOfEvents(runtimeClass), visit](char* block) {
+    auto* const object = reinterpret_cast<RuntimeObject*>(block + offset);
+    if (IsObject(*object)) visit(object);
+  };
 }
 
-void FreeObject(ObjectLinks* links) {
-  SmallBlockFree(links, SizeOfObject(*ObjectOf(links)->runtimeClass));
+template <class Visitor>
+void VisitAllObjects(Visitor visit) {
+  for (RuntimeClass* each = CurrentRun.classes; each; each = each->next) {
+    each->objects.VisitBlocks(SizeOfBlock(*each), ForObjects(*each, visit));
+  }
 }
 
 void CallExit(RuntimeObject* object) {
-  const auto exit = object->runtimeClass->exit;
+  const auto exit = object->GetClass()->exit;
   if (exit) EnterProgram(reinterpret_cast<const void*>(exit), object);
 }
 
-// The object is in no list.
-void Finalise(ObjectLinks* links) {
-  RuntimeObject* const object = ObjectOf(links);
+// If others have references to it still, it stays until the run ends.
+void Finalise(RuntimeObject* object) {
   CurrentRun.objects.destructorDepth++;
   CallExit(object);
   CurrentRun.objects.destructorDepth--;
-  if (object->references > kFinalised) {
-    Link(CurrentRun.objects.finalised, links);
-  } else {
-    FreeObject(links);
-  }
+  if (object->references <= kFinalised) FreeObject(object);
+}
+
+void Wait(RuntimeObject* object) {
+  object->references = kWaiting;
+  BlockPage* const page = BlockPage::Of(BlockOf(object));
+  if (page->markedCount++ > 0) return;
+  page->nextMarked = std::exchange(CurrentRun.objects.pagesWithWaiting, page);
+}
+
+// There must be one.
+RuntimeObject* TakeWaiting() {
+  BlockPage& page = *CurrentRun.objects.pagesWithWaiting;
+  const auto& runtimeClass = *reinterpret_cast<const RuntimeClass*>(
+      reinterpret_cast<const char*>(page.pool) - offsetof(RuntimeClass, objects));
+  RuntimeObject* found = nullptr;
+  BlockPool::VisitBlocks(page, SizeOfBlock(runtimeClass),
+                         ForObjects(runtimeClass, [&](RuntimeObject* object) {
+                           if (object->references < kMostWaiting) found = object;
+                         }));
+  if (--page.markedCount == 0) CurrentRun.objects.pagesWithWaiting = page.nextMarked;
+  found->references += kFinalised - kWaiting;
+  return found;
 }
 
 void Destroy(RuntimeObject* object) {
   ObjectsOfRun& objects = CurrentRun.objects;
-  ObjectLinks* const links = LinksOf(object);
+  if (objects.destructorDepth >= kDeepestDestructor) return Wait(object);
   object->references = kFinalised;
-  Unlink(objects.living, links);
-  if (objects.destructorDepth >= kDeepestDestructor) return Link(objects.waiting, links);
-  Finalise(links);
-  while (objects.waiting && objects.destructorDepth == 0) {
-    ObjectLinks* const next = objects.waiting;
-    Unlink(objects.waiting, next);
-    Finalise(next);
-  }
+  Finalise(object);
+  while (objects.pagesWithWaiting && objects.destructorDepth == 0) Finalise(TakeWaiting());
 }
 
 // Empties the objects that are still there: those that hold each other, those that a destructor
 // left in a variable that had been released, and finalised ones, whose fields may have been filled
 // again. Their destructors don't run: nothing of the script begins in a discarded program.
 void EmptyObjects() {
-  ObjectsOfRun& objects = CurrentRun.objects;
-  if (!objects.living && !objects.finalised) return;
+  bool areThere = false;
+  VisitAllObjects([&](RuntimeObject* object) {
+    areThere = true;
+    if (object->references < 0) return;
+    object->references = kFinalised;
+    abandonedCount++;
+  });
+  if (!areThere) return;
   CurrentRun.isDiscarded = 1;
   ResetStackLimit();
-  for (ObjectLinks* links = objects.living; links; links = links->next) {
-    ObjectOf(links)->references = kFinalised;
-    abandonedCount++;
-  }
-  for (ObjectLinks* const list : {objects.living, objects.finalised}) {
-    for (ObjectLinks* links = list; links; links = links->next) CallExit(ObjectOf(links));
-  }
-}
-
-void FreeObjects(ObjectLinks*& list) {
-  while (list) {
-    ObjectLinks* const links = std::exchange(list, list->next);
-    FreeObject(links);
-  }
+  VisitAllObjects(CallExit);
 }
 
 void* AllocateCleared(std::int64_t size) {
@@ -123,10 +137,6 @@ void* AllocateCleared(std::int64_t size) {
   return block;
 }
 
-RuntimeInterfaceEntry* InterfacesOf(RuntimeClass* runtimeClass) {
-  return reinterpret_cast<RuntimeInterfaceEntry*>(runtimeClass + 1);
-}
-
 std::int64_t SizeOfClass(std::int32_t methodCount, std::int32_t interfaceCount) {
   return sizeof(RuntimeClass) + std::int64_t{sizeof(RuntimeMethod)} * methodCount +
          std::int64_t{sizeof(RuntimeInterfaceEntry)} * interfaceCount;
@@ -134,16 +144,15 @@ std::int64_t SizeOfClass(std::int32_t methodCount, std::int32_t interfaceCount) 
 
 // The object as the class or interface sees it; null if it is of another class.
 RuntimeObject* FindClass(RuntimeObject* object, const RuntimeClass* wanted) {
-  RuntimeClass* const own = object->runtimeClass;
-  if (wanted->init) {
+  RuntimeClass* const own = object->GetClass();
+  if (wanted->instanceSize > 0) {
     const RuntimeClass* ancestor = own;
     while (ancestor && ancestor != wanted) ancestor = ancestor->superclass;
     return ancestor ? object : nullptr;
   }
-  const RuntimeInterfaceEntry* const end = InterfacesOf(own) + own->interfaceCount;
-  const RuntimeInterfaceEntry* const entry =
-      std::find_if(static_cast<const RuntimeInterfaceEntry*>(InterfacesOf(own)), end,
-                   [&](const auto& each) { return each.interfaceClass == wanted; });
+  RuntimeInterfaceEntry* const end = own->interfaces + own->interfaceCount;
+  RuntimeInterfaceEntry* const entry = std::find_if(
+      own->interfaces, end, [&](const auto& each) { return each.interfaceClass == wanted; });
   if (entry == end) return nullptr;
   return reinterpret_cast<RuntimeObject*>(reinterpret_cast<char*>(object) + entry->areaOffset);
 }
@@ -164,10 +173,10 @@ RuntimeClass* RuntimeNewClass(RuntimeClass* superclass, std::int32_t methodCount
   made->superclass = superclass;
   made->methodCount = methodCount;
   made->interfaceCount = interfaceCount;
-  made->methods = reinterpret_cast<RuntimeMethod*>(InterfacesOf(made) + interfaceCount);
+  made->interfaces = reinterpret_cast<RuntimeInterfaceEntry*>(made->Methods() + methodCount);
   if (superclass) {
-    std::copy_n(superclass->methods, superclass->methodCount, made->methods);
-    std::copy_n(InterfacesOf(superclass), superclass->interfaceCount, InterfacesOf(made));
+    std::copy_n(superclass->Methods(), superclass->methodCount, made->Methods());
+    std::copy_n(superclass->interfaces, superclass->interfaceCount, made->interfaces);
   }
   made->next = std::exchange(CurrentRun.classes, made);
   return made;
@@ -184,31 +193,39 @@ RuntimeMethod* RuntimeNewVtable(std::int32_t slotCount) {
 }
 
 RuntimeObject* RuntimeNewObject(RuntimeClass* runtimeClass) {
-  auto* const links = runtimeClass
-                          ? static_cast<ObjectLinks*>(AllocateCleared(SizeOfObject(*runtimeClass)))
-                          : nullptr;
-  if (!links) return RaiseNil<RuntimeObject>();
-  RuntimeObject* const object = ObjectOf(links);
-  auto* const events = reinterpret_cast<char*>(object) + runtimeClass->instanceSize;
-  *object = {nullptr, runtimeClass->methods, reinterpret_cast<RuntimeEventEntry*>(events),
-             runtimeClass, 1};
-  Link(CurrentRun.objects.living, links);
+  if (!runtimeClass) return RaiseNil<RuntimeObject>();
+  const std::int32_t size = SizeOfBlock(*runtimeClass);
+  void* const block = runtimeClass->objects.Allocate(size);
+  if (!block) return RaiseNil<RuntimeObject>();
+  std::fill_n(static_cast<std::uint32_t*>(block), size / 4, 0);
+  auto* const object =
+      reinterpret_cast<RuntimeObject*>(static_cast<char*>(block) + SizeOfEvents(*runtimeClass));
+  *object = {kNoReference + kReference, runtimeClass->Methods()};
   const auto init = runtimeClass->init;
   if (!init || EnterProgram(reinterpret_cast<const void*>(init), object)) return object;
   // An exception has left it.
-  Unlink(CurrentRun.objects.living, links);
-  FreeObject(links);
+  FreeObject(object);
   return nullptr;
 }
 
+RuntimeObject* ObjectBehind(RuntimeObject* reference) {
+  if (IsObject(*reference)) return reference;
+  return reinterpret_cast<RuntimeInterfaceArea*>(reference)->object;
+}
+
 void RuntimeLockObject(RuntimeObject* reference) {
-  if (reference) Resolve(reference)->references++;
+  if (reference) ObjectBehind(reference)->references += kReference;
 }
 
 void RuntimeUnlockObject(RuntimeObject* reference) {
   if (!reference) return;
-  RuntimeObject* const object = Resolve(reference);
-  if (--object->references == 0) Destroy(object);
+  RuntimeObject* const object = ObjectBehind(reference);
+  object->references -= kReference;
+  ObjectIsLetGo(object);
+}
+
+void ObjectIsLetGo(RuntimeObject* object) {
+  if (object->references == kNoReference) Destroy(object);
 }
 
 void RuntimeLockUnlockObjects(RuntimeObject* newReference, RuntimeObject* oldReference) {
@@ -219,12 +236,12 @@ void RuntimeLockUnlockObjects(RuntimeObject* newReference, RuntimeObject* oldRef
 
 std::int32_t RuntimeObjectIsa(RuntimeObject* reference, RuntimeClass* runtimeClass) {
   if (!reference) return 0;
-  return !runtimeClass || FindClass(Resolve(reference), runtimeClass);
+  return !runtimeClass || FindClass(ObjectBehind(reference), runtimeClass);
 }
 
 RuntimeObject* RuntimeCheckCast(RuntimeObject* reference, RuntimeClass* runtimeClass) {
   if (!reference || !runtimeClass) return reference;
-  RuntimeObject* const found = FindClass(Resolve(reference), runtimeClass);
+  RuntimeObject* const found = FindClass(ObjectBehind(reference), runtimeClass);
   if (!found) RaiseNewException(BuiltInClass::kIllegalCastException);
   return found;
 }
@@ -232,8 +249,6 @@ RuntimeObject* RuntimeCheckCast(RuntimeObject* reference, RuntimeClass* runtimeC
 void FreeRuntimeClasses() {
   ObjectsOfRun& objects = CurrentRun.objects;
   EmptyObjects();
-  FreeObjects(objects.living);
-  FreeObjects(objects.finalised);
   while (objects.interfaceMethods) {
     InterfaceMethods* const table =
         std::exchange(objects.interfaceMethods, objects.interfaceMethods->next);
@@ -241,6 +256,7 @@ void FreeRuntimeClasses() {
   }
   while (CurrentRun.classes) {
     RuntimeClass* const freed = std::exchange(CurrentRun.classes, CurrentRun.classes->next);
+    freed->objects.Clear();
     StringRecord::Release(freed->name);
     SmallBlockFree(
         freed, static_cast<std::int32_t>(SizeOfClass(freed->methodCount, freed->interfaceCount)));

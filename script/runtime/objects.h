@@ -10,8 +10,13 @@ RuntimeClass* RuntimeNewClass(RuntimeClass* superclass, std::int32_t methodCount
 RuntimeMethod* RuntimeNewVtable(std::int32_t slotCount);
 RuntimeObject* RuntimeNewObject(RuntimeClass* runtimeClass);  // with one reference
 
+// What a reference designates, which isn't nil.
+RuntimeObject* ObjectBehind(RuntimeObject* reference);
+
 void RuntimeLockObject(RuntimeObject* reference);
 void RuntimeUnlockObject(RuntimeObject* reference);
+// Ends the object if its last reference has just been taken away.
+void ObjectIsLetGo(RuntimeObject* object);
 void RuntimeLockUnlockObjects(RuntimeObject* newReference, RuntimeObject* oldReference);
 
 // Booleans are whole words for generated code.

@@ -1,6 +1,7 @@
 #include "runtime/program_support.h"
 
 #include "runtime/exceptions.h"
+#include "runtime/objects.h"
 #include "runtime/run_context.h"
 #include "runtime/stack_limit.h"
 
@@ -25,6 +26,7 @@ void AddProgramSupport(StringMap& symbols) {
   symbols.Add(kHostModesName, AddressOf(&CurrentRun.hostModes));
   symbols.Add(kProgramModesName, AddressOf(&kProgramModes));
   symbols.Add(kStackLimitReachedName, AddressOf(&StackLimitReached));
+  symbols.Add(kObjectIsLetGoName, AddressOf(&ObjectIsLetGo));
   symbols.Add(kDivisionByZeroName, AddressOf(&Raise<BuiltInClass::kRuntimeException>));
   symbols.Add(kIndexOutOfBoundsName, AddressOf(&Raise<BuiltInClass::kOutOfBoundsException>));
   symbols.Add(kSharedLettersName, AddressOf(&SharedLetters));

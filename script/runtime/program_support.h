@@ -10,6 +10,7 @@ inline constexpr const char* kIsDiscardedName = "%__IsDiscarded";
 inline constexpr const char* kHostModesName = "%__HostModes";
 inline constexpr const char* kProgramModesName = "%__ProgramModes";
 inline constexpr const char* kStackLimitReachedName = "%__StackLimitReached";
+inline constexpr const char* kObjectIsLetGoName = "%__ObjectIsLetGo";
 inline constexpr const char* kDivisionByZeroName = "%__DivisionByZero";
 inline constexpr const char* kIndexOutOfBoundsName = "%__IndexOutOfBounds";
 inline constexpr const char* kSharedLettersName = "%__SharedLetters";

@@ -26,19 +26,11 @@ enum class BuiltInClass : std::uint8_t {
 };
 inline constexpr int kBuiltInClassCount = 8;
 
-// In front of every object.
-struct ObjectLinks {
-  ObjectLinks* previous;
-  ObjectLinks* next;
-};
-
-// All that objects.cpp has made in a run and not freed yet.
+// What objects.cpp remembers of a run. The objects themselves belong to their classes.
 struct ObjectsOfRun {
-  ObjectLinks* living = nullptr;
-  // Others still have references to them, although they have been finalised.
-  ObjectLinks* finalised = nullptr;
-  // Nobody has references to them any more; they wait for the destructor that runs to end.
-  ObjectLinks* waiting = nullptr;
+  // Where objects lie to which nobody has references any more, and which wait for the destructor
+  // that runs to end.
+  BlockPage* pagesWithWaiting = nullptr;
   std::int32_t destructorDepth = 0;
   struct InterfaceMethods* interfaceMethods = nullptr;
 };

@@ -70,7 +70,7 @@ RuntimeObject* doubleToVariant(double value) {
 }
 
 RuntimeObject* objectToVariant(RuntimeObject* value) {
-  if (value && value->object) value = value->object;  // behind an interface, to be equal to itself
+  if (value) value = ObjectBehind(value);  // to be equal to itself
   RuntimeObject* const variant = MakeVariant(kVariantObject, value);
   if (variant) RuntimeLockObject(value);
   return variant;

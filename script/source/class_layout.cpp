@@ -107,6 +107,7 @@ void InheritMethods(ClassInfo& info, const ClassInfo& superclass, const ModuleIn
       if (const FunctionRef override = FindOverride(*method, info, withSameClasses, module)) {
         override->callKind = method->callKind;
         override->slot = method->slot;
+        method->isOverridden = true;
       } else {
         rest.Append(method);
       }

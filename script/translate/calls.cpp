@@ -48,6 +48,8 @@ void EmitHostCall(const FunctionInfo& function, std::span<const SemRef> argument
 //   x
 //   PeekI shape + 4 -> methods; PeekI methods + 8 * slot -> method
 //   PutP object; PutP x; Call* method
+//
+// A method that no subclass overrides is called by its name.
 void EmitVirtualCall(const FunctionInfo& method, std::span<const SemRef> arguments,
                      const IROperand& result, SemCode& code) {
   if (!Check(!arguments.empty(), "FunctionCalls")) return;
@@ -62,6 +64,11 @@ void EmitVirtualCall(const FunctionInfo& method, std::span<const SemRef> argumen
     code.Emit(IROpcode::PeekO, receiver->GetOperand(), EmptyOperand, object->GetOperand());
   }
   passer.Convert(object);
+  if (object == receiver && receiverClass && !method.isOverridden) {
+    passer.Put();
+    code.Emit(IROpcode::Call, NameOfFunction(method), EmptyOperand, result);
+    return passer.Release();
+  }
 
   const IROperand methods = NewTemporary(TypeKind::kClassReference, "methods")->GetOperand();
   const IROperand address = NewTemporary(TypeKind::kInteger, "method")->GetOperand();
@@ -76,7 +83,7 @@ void EmitVirtualCall(const FunctionInfo& method, std::span<const SemRef> argumen
 // Changed(x), where Changed is an event of the class. Its handler, if there is one, gets the object
 // that raises the event first.
 //
-//   PeekI self + 8 -> events; PeekI events + 12 * number -> handler; IfEQi handler, 0 -> done
+//   PeekI self - 12 * (number + 1) -> handler; IfEQi handler, 0 -> done
 //   x, and the handler again, which may be gone
 //   PutP self; PutP x; Call* handler
 //   done:
@@ -85,17 +92,14 @@ void EmitEventRaise(const FunctionInfo& event, std::span<const SemRef> arguments
   if (!Check(!arguments.empty(), "FunctionCalls")) return;
   ArgumentPasser passer(event, arguments.subspan(1), true, code);
   const SemRef object = TakeOperand(arguments[0], code);
-  const IROperand events = NewTemporary(TypeKind::kInteger, "events")->GetOperand();
   const IROperand handler = NewTemporary(TypeKind::kInteger, "handler")->GetOperand();
   const IROperand done = NewLabel();
-  const IROperand place = IntegerOperand(sizeof(RuntimeEventEntry) * event.slot);
-  code.Emit(IROpcode::PeekI, object->GetOperand(), IntegerOperand(offsetof(RuntimeObject, events)),
-            events);
-  code.Emit(IROpcode::PeekI, events, place, handler);
+  const IROperand place = IntegerOperand(EventOffset(event.slot));
+  code.Emit(IROpcode::PeekI, object->GetOperand(), place, handler);
   code.Emit(IROpcode::IfEQi, handler, OperandZero, done);
   passer.Convert(object);
   if (passer.MayRunProgram()) {
-    code.Emit(IROpcode::PeekI, events, place, handler);
+    code.Emit(IROpcode::PeekI, object->GetOperand(), place, handler);
     code.Emit(IROpcode::IfEQi, handler, OperandZero, done);
   }
   passer.Put();

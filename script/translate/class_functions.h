@@ -40,8 +40,8 @@ class ClassFunction {
 SemRef GenerateClassLookup(const ClassInfo& classInfo);
 SemRef GenerateInterfaceLookup(const ClassInfo& classInfo, const ClassInfo& interface);
 // `members` holds the code of the fields, and the methods, which are passed over.
-SemRef GenerateClassInit(const ClassInfo& classInfo, const SemRef& members);
-SemRef GenerateClassExit(const ClassInfo& classInfo);
+SemRef GenerateClassInit(ClassInfo& classInfo, const SemRef& members);
+SemRef GenerateClassExit(ClassInfo& classInfo);
 
 // The method of the class that answers for a method of an interface, or an empty handle.
 FunctionRef MatchInterfaceMethod(const FunctionInfo& method, const ClassInfo& classInfo);

@@ -7,11 +7,10 @@
 
 namespace {
 
-// Built-in classes have nothing to prepare or to take apart.
-void CallOfSuperclass(const ClassInfo& classInfo, const char* function, const SemRef& self,
-                      SemCode& code) {
+void CallOfSuperclass(const ClassInfo& classInfo, bool ClassInfo::*isNeeded, const char* function,
+                      const SemRef& self, SemCode& code) {
   const ClassRef& superclass = classInfo.GetSuperclass();
-  if (!superclass || superclass->isBuiltIn) return;
+  if (!superclass || superclass->isBuiltIn || !((*superclass).*isNeeded)) return;
   code.Emit(IROpcode::PutP, self->GetOperand());
   code.Emit(IROpcode::Call, NameOperand(MangleMemberName(superclass->GetName(), function)));
 }
@@ -32,16 +31,18 @@ void EmitInterfaceAreas(const ClassInfo& classInfo, const SemRef& self, SemCode&
   if (first == names.Count()) return;
 
   const IROperand object = self->GetOperand();
-  const IROperand table = NewAddress("table");
+  const IROperand entries = NewAddress("interfaces");
   const IROperand word = NewAddress("interface");
-  code.Emit(IROpcode::PeekI, object, Offset(offsetof(RuntimeObject, runtimeClass)), table);
+  code.Emit(IROpcode::PeekI, object, Offset(offsetof(RuntimeObject, methods)), entries);
+  code.Emit(IROpcode::PeekI, entries,
+            Offset(offsetof(RuntimeClass, interfaces) - sizeof(RuntimeClass)), entries);
   for (std::int32_t i = first; i < names.Count(); i++) {
-    const std::size_t entry = sizeof(RuntimeClass) + i * sizeof(RuntimeInterfaceEntry);
+    const std::size_t entry = i * sizeof(RuntimeInterfaceEntry);
     code.Emit(IROpcode::PokeI, object, FieldOffset(classInfo, names[i], "__altBase"), object);
-    code.Emit(IROpcode::PeekI, table, Offset(entry + offsetof(RuntimeInterfaceEntry, methods)),
+    code.Emit(IROpcode::PeekI, entries, Offset(entry + offsetof(RuntimeInterfaceEntry, methods)),
               word);
     code.Emit(IROpcode::PokeI, word, FieldOffset(classInfo, names[i], "__interfaceVtable"), object);
-    code.Emit(IROpcode::PeekI, table,
+    code.Emit(IROpcode::PeekI, entries,
               Offset(entry + offsetof(RuntimeInterfaceEntry, interfaceClass)), word);
     code.Emit(IROpcode::PokeI, word, FieldOffset(classInfo, names[i], "__interfaceClassPtr"),
               object);
@@ -51,14 +52,13 @@ void EmitInterfaceAreas(const ClassInfo& classInfo, const SemRef& self, SemCode&
 // The methods that handle events of a superclass:  Sub Changed() Handles Event
 void EmitOwnHandlers(const ClassInfo& classInfo, const SemRef& self, SemCode& code) {
   const IROperand handler = NewAddress("vector");
-  const IROperand events = NewAddress("eventTable");
-  code.Emit(IROpcode::PeekI, self->GetOperand(), Offset(offsetof(RuntimeObject, events)), events);
   for (const EventBinding& binding : classInfo.GetBindings()) {
     if (!binding.source.IsEmpty()) continue;
     const FunctionRef event = CheckHandler(binding, classInfo);
     if (!event) return;
     code.Emit(IROpcode::FuncAddr, NameOperand(binding.handler), EmptyOperand, handler);
-    code.Emit(IROpcode::PokeI, handler, Offset(event->slot * sizeof(RuntimeEventEntry)), events);
+    code.Emit(IROpcode::PokeI, handler, IntegerOperand(EventOffset(event->slot)),
+              self->GetOperand());
   }
 }
 
@@ -118,37 +118,42 @@ SmartRef<Scope> OwnFields(const ClassInfo& classInfo) {
 
 // __Init of the superclass; the fields; the areas of the interfaces; the handlers of events
 // result := 1
-SemRef GenerateClassInit(const ClassInfo& classInfo, const SemRef& members) {
+SemRef GenerateClassInit(ClassInfo& classInfo, const SemRef& members) {
   ClassFunction function(MangleMemberName(classInfo.GetName(), "__Init"), {TypeKind::kObject},
                          TypeKind::kInteger);
   SemCode& code = function.GetCode();
   const SemRef& self = function.GetParameter(0);
   function.UseFieldsOf(self);
-  CallOfSuperclass(classInfo, "__Init", self, code);
+  const std::int32_t start = code.GetInstructions().Count();
+  CallOfSuperclass(classInfo, &ClassInfo::needsInit, "__Init", self, code);
   for (const SemRef& member : Elements(members)) {
     const SemCode* const memberCode = member ? member->AsCode() : nullptr;
     if (memberCode && !IsFunctionBlock(memberCode->GetInstructions())) code.Append(member);
   }
   EmitInterfaceAreas(classInfo, self, code);
   if (!classInfo.GetBindings().IsEmpty()) EmitOwnHandlers(classInfo, self, code);
+  classInfo.needsInit = code.GetInstructions().Count() > start;
   code.Emit(IROpcode::Store, OperandOne, EmptyOperand, function.GetResult());
   return function.Finish(ReleaseArraysUnless(function.GetResult(), classInfo));
 }
 
 // The destructor; then, also when that failed:
 // the WithEvents members; the fields; __Exit of the superclass; the texts in the fields
-SemRef GenerateClassExit(const ClassInfo& classInfo) {
+SemRef GenerateClassExit(ClassInfo& classInfo) {
   ClassFunction function(MangleMemberName(classInfo.GetName(), "__Exit"),
                          {{TypeKind::kObject, classInfo.GetName()}});
   const SemRef& self = function.GetParameter(0);
   function.UseFieldsOf(self);
+  const std::int32_t start = function.GetCode().GetInstructions().Count();
   CallDestructor(classInfo, self, function.GetCode());
 
   const auto cleanUp = MakeRef<SemCode>();
   ReleaseEventMembers(classInfo, self, *cleanUp);
   const SmartRef<Scope> fields = OwnFields(classInfo);
   cleanUp->Append(FinalizeObjects(*fields));
-  CallOfSuperclass(classInfo, "__Exit", self, *cleanUp);
+  CallOfSuperclass(classInfo, &ClassInfo::needsExit, "__Exit", self, *cleanUp);
   cleanUp->Append(FinalizeTexts(*fields));
+  classInfo.needsExit =
+      function.GetCode().GetInstructions().Count() > start || !cleanUp->GetInstructions().IsEmpty();
   return function.Finish(cleanUp);
 }

@@ -38,12 +38,10 @@ void EmitNewTable(const ClassInfo& classInfo, const IROperand& table, SemCode& c
 
 void EmitMethodTable(const ClassInfo& classInfo, const IROperand& table, const IROperand& scratch,
                      SemCode& code) {
-  const IROperand methods = NewAddress("vtable");
-  code.Emit(IROpcode::PeekI, table, Offset(offsetof(RuntimeClass, methods)), methods);
   for (const FunctionRef& method : classInfo.GetMethods()) {
     if (method->callKind != CallKind::kVirtual) continue;
-    EmitFunctionAddress(method->GetName(), Offset(method->slot * sizeof(RuntimeMethod)), methods,
-                        scratch, code);
+    const std::size_t place = sizeof(RuntimeClass) + method->slot * sizeof(RuntimeMethod);
+    EmitFunctionAddress(method->GetName(), Offset(place), table, scratch, code);
   }
 }
 
@@ -58,20 +56,25 @@ void EmitClassParts(const ClassInfo& classInfo, const IROperand& table, SemCode&
   const ScriptString& name = classInfo.GetName();
   code.Emit(IROpcode::PokeI, IntegerOperand(kObjectHeadSize + classInfo.dataSize),
             Offset(offsetof(RuntimeClass, instanceSize)), table);
-  EmitFunctionAddress(MangleMemberName(name, "__Init"), Offset(offsetof(RuntimeClass, init)), table,
-                      scratch, code);
-  EmitFunctionAddress(MangleMemberName(name, "__Exit"), Offset(offsetof(RuntimeClass, exit)), table,
-                      scratch, code);
+  if (classInfo.needsInit) {
+    EmitFunctionAddress(MangleMemberName(name, "__Init"), Offset(offsetof(RuntimeClass, init)),
+                        table, scratch, code);
+  }
+  if (classInfo.needsExit) {
+    EmitFunctionAddress(MangleMemberName(name, "__Exit"), Offset(offsetof(RuntimeClass, exit)),
+                        table, scratch, code);
+  }
   EmitMethodTable(classInfo, table, scratch, code);
   code.Emit(IROpcode::PokeI, IntegerOperand(classInfo.eventCount),
             Offset(offsetof(RuntimeClass, eventCount)), table);
 
   const IROperand entry = NewAddress("itblEntryPtr");
-  std::size_t entryOffset = sizeof(RuntimeClass);
+  std::size_t entryOffset = 0;
   for (const ScriptString& interfaceName : classInfo.GetInterfaceNames()) {
     const ClassRef interface = CurrentContext->programModule->FindClass(interfaceName.View());
     if (!interface) continue;  // already reported
-    code.Emit(IROpcode::AddI, table, Offset(entryOffset), entry);
+    code.Emit(IROpcode::PeekI, table, Offset(offsetof(RuntimeClass, interfaces)), entry);
+    code.Emit(IROpcode::AddI, entry, Offset(entryOffset), entry);
     code.Emit(IROpcode::PutP, entry);
     code.Emit(IROpcode::Call, NameOperand(InterfaceLookupName(classInfo, *interface)));
     entryOffset += sizeof(RuntimeInterfaceEntry);

@@ -7,11 +7,12 @@
 
 namespace {
 
-// count                            Store 0 -> count
+// count                            Store 0 -> count, but a field is 0 in a new object
 void DeclarePlainVariable(const SemRef& name, const SemRef& type, SemCode& code) {
   const TypeDescriptor variable = type->GetType();
   name->SetType(variable);
   DeclareUnique(name);
+  if (CurrentContext->currentScope->GetKind() == ScopeKind::kClass) return;
   const IROperand start = IsFloatingKind(variable.kind)
                               ? IROperand::FromConstant(ConstValue::OfDouble(0), TypeKind::kDouble)
                               : OperandZero;

@@ -17,9 +17,11 @@
 
 namespace {
 
+constexpr std::int32_t kReceiverOffset = offsetof(RuntimeEventEntry, receiver);
+
 // An event of the member's object, and the method that handles it.
 struct MemberHandler {
-  std::size_t entry;  // where the event's entry lies in the event table
+  std::int32_t entry;  // where the event's entry lies, from that object
   ScriptString method;
 };
 
@@ -29,7 +31,7 @@ SimpleVector<MemberHandler> FindMemberHandlers(const ScriptString& member, const
     if (!EqualNames(binding.source.View(), member.View())) continue;
     const FunctionRef event = CheckHandler(binding, owner);
     if (!event) break;
-    handlers.Append({event->slot * sizeof(RuntimeEventEntry), binding.handler});
+    handlers.Append({EventOffset(event->slot), binding.handler});
   }
   return handlers;
 }
@@ -46,35 +48,36 @@ class HandlerExchange {
   HandlerExchange(const SemRef& self, SemCode& code)
       : mSelf(self->GetOperand()),
         mCode(code),
-        mEvents(NewAddress("eventTable")),
         mWord(NewAddress("eventHandler")),
         mMethod(NewAddress("funcptr")) {}
 
   void Unhook(const IROperand& object, const SimpleVector<MemberHandler>& handlers) {
-    const IROperand end = ReadEvents(object);
+    const IROperand end = NewLabel();
+    mCode.Emit(IROpcode::IfEQi, object, OperandZero, end);
     for (const MemberHandler& handler : handlers) {
       const IROperand next = NewLabel();
-      mCode.Emit(IROpcode::PeekI, mEvents, Receiver(handler), mWord);
+      mCode.Emit(IROpcode::PeekI, object, Receiver(handler), mWord);
       mCode.Emit(IROpcode::IfNEi, mWord, mSelf, next);
-      mCode.Emit(IROpcode::PeekI, mEvents, Offset(handler.entry), mWord);
+      mCode.Emit(IROpcode::PeekI, object, IntegerOperand(handler.entry), mWord);
       mCode.Emit(IROpcode::FuncAddr, NameOperand(handler.method), EmptyOperand, mMethod);
       mCode.Emit(IROpcode::IfNEi, mWord, mMethod, next);
-      mCode.Emit(IROpcode::PokeI, OperandZero, Offset(handler.entry), mEvents);
-      mCode.Emit(IROpcode::PokeI, OperandZero, Receiver(handler), mEvents);
+      mCode.Emit(IROpcode::PokeI, OperandZero, IntegerOperand(handler.entry), object);
+      mCode.Emit(IROpcode::PokeI, OperandZero, Receiver(handler), object);
       mCode.Emit(IROpcode::Label, next);
     }
     mCode.Emit(IROpcode::Label, end);
   }
 
   void Hook(const IROperand& object, const SimpleVector<MemberHandler>& handlers) {
-    const IROperand end = ReadEvents(object);
+    const IROperand end = NewLabel();
+    mCode.Emit(IROpcode::IfEQi, object, OperandZero, end);
     for (const MemberHandler& handler : handlers) {
       const IROperand next = NewLabel();
-      mCode.Emit(IROpcode::PeekI, mEvents, Offset(handler.entry), mWord);
+      mCode.Emit(IROpcode::PeekI, object, IntegerOperand(handler.entry), mWord);
       mCode.Emit(IROpcode::IfNEi, mWord, OperandZero, next);
-      mCode.Emit(IROpcode::PokeI, mSelf, Receiver(handler), mEvents);
+      mCode.Emit(IROpcode::PokeI, mSelf, Receiver(handler), object);
       mCode.Emit(IROpcode::FuncAddr, NameOperand(handler.method), EmptyOperand, mMethod);
-      mCode.Emit(IROpcode::PokeI, mMethod, Offset(handler.entry), mEvents);
+      mCode.Emit(IROpcode::PokeI, mMethod, IntegerOperand(handler.entry), object);
       mCode.Emit(IROpcode::Label, next);
     }
     mCode.Emit(IROpcode::Label, end);
@@ -82,20 +85,11 @@ class HandlerExchange {
 
  private:
   static IROperand Receiver(const MemberHandler& handler) {
-    return Offset(handler.entry + offsetof(RuntimeEventEntry, receiver));
-  }
-
-  // Gives the label to which Nil goes.
-  IROperand ReadEvents(const IROperand& object) {
-    const IROperand end = NewLabel();
-    mCode.Emit(IROpcode::IfEQi, object, OperandZero, end);
-    mCode.Emit(IROpcode::PeekI, object, Offset(offsetof(RuntimeObject, events)), mEvents);
-    return end;
+    return IntegerOperand(handler.entry + kReceiverOffset);
   }
 
   IROperand mSelf;
   SemCode& mCode;
-  IROperand mEvents;
   IROperand mWord;
   IROperand mMethod;
 };

@@ -71,14 +71,11 @@ TypeDescriptor FindSourceType(const ScriptString& member) {
 
 // The object that handles an event stands in the entry of the object that raises it.
 //
-//   PeekI me + 8 -> events; PeekO events + 12 * number + 4 -> self; lock self
+//   PeekO me - 12 * (number + 1) + 4 -> self; lock self
 void EmitReceiver(const IROperand& me, const IROperand& self, const FunctionInfo& event,
                   SemCode& code) {
-  const IROperand events = NewTemporary(TypeKind::kInteger, "events")->GetOperand();
-  const auto place = static_cast<std::int32_t>(sizeof(RuntimeEventEntry) * event.slot +
-                                               offsetof(RuntimeEventEntry, receiver));
-  code.Emit(IROpcode::PeekI, me, IntegerOperand(offsetof(RuntimeObject, events)), events);
-  code.Emit(IROpcode::PeekO, events, IntegerOperand(place), self);
+  const auto place = EventOffset(event.slot) + offsetof(RuntimeEventEntry, receiver);
+  code.Emit(IROpcode::PeekO, me, IntegerOperand(static_cast<std::int32_t>(place)), self);
   code.CallRoutine(RuntimeRoutine::RuntimeLockObject, {self});
 }
 

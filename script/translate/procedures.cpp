@@ -1,8 +1,8 @@
 // Procedures, put together when their last line is reached:
 //
 //   Label name; Symbl scope; GetP, the last parameter first
-//   a reference for each text and object among the parameters
-//   an event handler's "self"; SetMe; casts of parameters
+//   an event handler's "self"; SetMe
+//   a reference for each text and object among the parameters; casts of parameters
 //   Dim; statements; clauses
 //   Label RETURN; clean-up in the default handler; Rval result; Retrn
 #include <algorithm>
@@ -53,13 +53,16 @@ ScriptString LinkName(const ScriptString& name, const SemRef& parameters) {
   return linkName;
 }
 
-void EmitParameters(std::span<const SemRef> parameters, SemCode& code) {
-  for (std::size_t i = parameters.size(); i > 0; i--) {
-    code.Emit(IROpcode::GetP, EmptyOperand, EmptyOperand, parameters[i - 1]->GetOperand());
-  }
+// Arrays always belong to the caller. So do the objects that a function gets, if it runs nothing
+// that could let go of them.
+bool IsBorrowed(const TypeDescriptor& parameter, bool mayRunProgram) {
+  return parameter.Is(TypeKind::kArray) || (parameter.Is(TypeKind::kObject) && !mayRunProgram);
+}
+
+void LockParameters(std::span<const SemRef> parameters, bool mayRunProgram, SemCode& code) {
   for (const SemRef& parameter : parameters) {
     const TypeKind kind = parameter->GetType().kind;
-    if (!IsCounted(kind)) continue;
+    if (!IsCounted(kind) || IsBorrowed(parameter->GetType(), mayRunProgram)) continue;
     code.CallRoutine(kind == TypeKind::kString ? RuntimeRoutine::RuntimeLockString
                                                : RuntimeRoutine::RuntimeLockObject,
                      {parameter->GetOperand()});
@@ -138,19 +141,15 @@ SemRef CatchEachRelease(const SemRef& cleanUp) {
   return code;
 }
 
-// Arrays belong to the caller.
-SemRef ArrayParameters(std::span<const SemRef> parameters) {
-  SemRef arrays;
-  for (const SemRef& parameter : parameters) {
-    if (parameter->GetType().Is(TypeKind::kArray)) arrays = ValueListAppend(arrays, parameter);
-  }
-  return arrays;
-}
-
 // The clean-up, and the result, which nothing must follow but the return.
-void EmitReturn(std::span<const SemRef> parameters, SemCode& code) {
+void EmitReturn(std::span<const SemRef> parameters, bool mayRunProgram, SemCode& code) {
   const TypeDescriptor result = CurrentContext->returnType;
-  SemRef cleanUp = FinalizeScope(*CurrentContext->currentScope, ArrayParameters(parameters));
+  SemRef borrowed;
+  for (const SemRef& parameter : parameters) {
+    if (!IsBorrowed(parameter->GetType(), mayRunProgram)) continue;
+    borrowed = ValueListAppend(borrowed, parameter);
+  }
+  SemRef cleanUp = FinalizeScope(*CurrentContext->currentScope, borrowed);
   if (!result.Is(TypeKind::kNone)) cleanUp = CatchEachRelease(cleanUp);
   code.Append(TranslateDefaultHandler(cleanUp));
   if (!result.Is(TypeKind::kNone)) {
@@ -192,13 +191,21 @@ SemRef TranslateFunctionEnd(const SemRef& name, const SemRef& scopeNumber, const
   code->Emit(IROpcode::Symbl, scopeNumber->GetOperand());
   SimpleVector<SemRef> variables;
   for (const SemRef& parameter : Elements(all)) variables.Append(LookupIdentifier(parameter));
-  EmitParameters({variables.begin(), variables.end()}, *code);
+  const auto casts = MakeRef<SemCode>();
+  EmitParameterCasts(ownName, linkName, {variables.begin(), variables.end()}, *casts);
+  const bool mayRunProgram = !handles.empty() || MayRunProgram(casts) ||
+                             MayRunProgram(localDeclarations) || MayRunProgram(statements) ||
+                             MayRunProgram(catchClauses);
+  for (std::int32_t i = variables.Count() - 1; i >= 0; i--) {
+    code->Emit(IROpcode::GetP, EmptyOperand, EmptyOperand, variables[i]->GetOperand());
+  }
   if (!handles.empty()) code->Append(handles[0]);
   if (CurrentContext->currentClass) {
     const SemRef self = LookupIdentifier(MakeRef<SemIdentifier>("self"));
     code->Emit(IROpcode::SetMe, self->GetOperand(), IntegerOperand(kObjectHeadSize));
   }
-  EmitParameterCasts(ownName, linkName, {variables.begin(), variables.end()}, *code);
+  LockParameters({variables.begin(), variables.end()}, mayRunProgram, *code);
+  code->Append(casts);
 
   for (const SemRef& declaration : Elements(localDeclarations)) code->Append(declaration);
   code->Append(std::move(statements));
@@ -208,7 +215,7 @@ SemRef TranslateFunctionEnd(const SemRef& name, const SemRef& scopeNumber, const
   code->Emit(IROpcode::Label, end);
   PatchReturnJumps(code->GetInstructions(), end);
 
-  EmitReturn({variables.begin(), variables.end()}, *code);
+  EmitReturn({variables.begin(), variables.end()}, mayRunProgram, *code);
   CurrentContext->returnType = {};
   return code;
 }

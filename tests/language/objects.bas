@@ -1,6 +1,8 @@
 // Objects are made with New, tested with IsA, and cast with the name of a class. The last variable
 // that lets go of an object ends it.
 
+Dim hut As Hermit
+
 Interface Speaker
   Function Speak() As String
 End Interface
@@ -18,6 +20,16 @@ Class Animal
 
   Sub ~Animal()
     Print Name + " is gone"
+  End Sub
+End Class
+
+// Its object lives on until the method ends.
+Class Hermit
+  Inherits Animal
+
+  Sub Leave()
+    hut = Hermit(Nil)
+    Print Name + " left"
   End Sub
 End Class
 
@@ -118,3 +130,6 @@ voice = Speaker(Nil)
 anything = Nil
 pet = Animal(Nil)                        // expect: Rex is gone
 Print "end"                              // expect: end
+
+hut = New Hermit("Tom")
+hut.Leave                                // expect: Tom left | Tom is gone
