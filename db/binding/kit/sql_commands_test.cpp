@@ -414,6 +414,33 @@ TEST_F(SqlCommandsTest, UniqueFormulasStayUnique) {
   EXPECT_EQ(Select("select c from t order by c"), (Rows{"4", "8", "9"}));
 }
 
+TEST_F(SqlCommandsTest, UniqueFormulasStayUniqueThroughInheritance) {
+  OBL_DataBase& kernel = database->GetKernel();
+  OBL_BaseObject* const parent =
+      kernel.CreateBaseObject("parent", nullptr, OBL_BaseObject::kNoInheritance);
+  parent->CreateField("a", kTypeLong, {});
+  kernel.CreateBaseObject("child", parent, OBL_BaseObject::kOneChild)
+      ->CreateField("b", kTypeLong, {});
+  database->Close();
+  Open();
+  Run("insert into parent values (100)");  // from here on the numbers of the records differ
+  Run("alter table parent add twice Long unique method (a * 2)");
+  Run("alter table child add total Long unique method (a + b)");
+  for (const char* const values : {"(1, 5)", "(2, 6)", "(3, 4)"}) {
+    Run(std::string("insert into child values ") + values);
+  }
+  const Rows before = {"1 2 6", "2 4 8", "3 6 7"};
+  EXPECT_EQ(Fail("update child set a = 9"), kErrorFieldUnique);               // in twice
+  EXPECT_EQ(Fail("update parent set a = 4 where a = 3"), kErrorFieldUnique);  // 8 in total
+  OBL_BaseObject& table = *database->FindBaseObject("parent")->GetKernel();
+  table.GoToRecord(4);
+  table.FindField("a")->SetFromText("4");
+  EXPECT_EQ(CodeOf([&] { table.UpdateRecord(); }), kErrorFieldUnique);
+  EXPECT_EQ(Select("select a, twice, total from child"), before);
+  Run("update parent set a = 5 where a = 3");
+  EXPECT_EQ(Select("select a from child where total = 9"), Rows{"5"});
+}
+
 // ---- A few hundred statements against a model
 
 struct Row {

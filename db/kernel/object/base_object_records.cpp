@@ -8,6 +8,7 @@
 #include "object/delete_records.h"
 #include "object/object_database.h"
 #include "object/object_pointer.h"
+#include "object/unique_formulas.h"
 
 // Marks a record as being deleted for a scope. Records that cascade to one another in a ring are
 // met again on the way round.
@@ -88,6 +89,17 @@ bool OBL_BaseObject::AllowsUpdate() {
     // The part that a record has lost isn't stored.
     if (table->GetCurrentRecord() != 0) table->CheckUniqueBeforeUpdate();
   }
+  if (!mParent && mChildren.IsEmpty()) return true;
+
+  std::vector<OBL_NewValue> values;
+  for (OBL_ObjectTable* const table : mTables) {
+    for (FBL_BaseField* const field : table->GetFields()) {
+      if (!field->HasChanged() || field->IsMethod() || table->GetCurrentRecord() == 0) continue;
+      values.push_back({field, std::make_unique<FBL_BitSet>(table->GetMaxRecID())});
+      values.back().records->Add(table->GetCurrentRecord());
+    }
+  }
+  CheckUniqueFormulas(*this, values, false);
   return true;
 }
 
