@@ -404,6 +404,18 @@ TEST_F(SqlCommandsTest, UniqueFormulasStayUnique) {
   EXPECT_EQ(Fail("update t set b = 8 where b = 5"), 344);
   EXPECT_EQ(Select("select c from t order by c"), (Rows{"4", "6", "9"}));
 
+  // Nothing has changed either when texts and Unique fields go with it.
+  EXPECT_EQ(Fail("alter table t add k Long unique"), 344);  // 0 in all records
+  EXPECT_EQ(Select("select * from t where c = 9"), (Rows{"9 0"}));
+  Run("alter table t add s Text(128)");
+  Run("alter table t add k Long");
+  Run("update t set k = null");
+  database->FindBaseObject("t")->GetFieldByName("k")->SetFlags(kUnique);
+  EXPECT_EQ(Fail("update t set b = 5, k = null, s = 'new' where c > 4"), 0);  // 6, 14
+  EXPECT_EQ(Fail("update t set a = 1, b = 3, k = null, s = 'newer' where RecID > 1"), 344);
+  EXPECT_EQ(Select("select c, s from t order by c"), (Rows{"4 -", "6 new", "14 new"}));
+  Run("update t set b = 0 where c = 14");
+
   // A record can stand in several rows.
   Run("create table u (p ObjectPtr references t)");
   for (int i = 0; i < 2; ++i) Run("insert into u values (1)");

@@ -124,11 +124,19 @@ void AddFieldFromInfo(YDK_BaseObject& table, const FieldInfo& info) {
   YDK_Field* const field = table.CreateField(info.name.c_str(), info.type, settings,
                                              info.methodText ? info.methodText->c_str() : nullptr);
   if (!field) throw xFBL_Exception(kErrorCannotCreateField);
-  if (info.isNullable) field->SetFlags(kNullable);
-  if (info.isCompressed) field->SetFlags(kCompressed);
-  if (info.isUnique) field->SetFlags(kUnique);
-  if (info.isByWords) field->SetFlags(kIndexByWords);
-  if (info.isIndexed) field->SetFlags(kIndexed);
+  try {
+    if (info.isNullable) field->SetFlags(kNullable);
+    if (info.isCompressed) field->SetFlags(kCompressed);
+    if (info.isUnique) field->SetFlags(kUnique);
+    if (info.isByWords) field->SetFlags(kIndexByWords);
+    if (info.isIndexed) field->SetFlags(kIndexed);
+  } catch (...) {
+    try {
+      table.DeleteField(*field);
+    } catch (const xFBL_Exception&) {  // what led here says more
+    }
+    throw;
+  }
 }
 
 // ---- What the commands name
