@@ -263,7 +263,7 @@ std::uint64_t GetFileLength(const std::string& path) {
 bool IsReadOnlyFile(const std::string& path) {
   struct stat status;
   if (stat(path.c_str(), &status) != 0 || !(status.st_mode & kAnyoneWrites)) return true;
-  return access(path.c_str(), W_OK) != 0 && errno == EROFS;  // the whole disk
+  return access(path.c_str(), W_OK) != 0;  // another user's file, or the whole disk
 }
 
 void DeleteFile(const std::string& path) {

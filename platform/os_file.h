@@ -77,7 +77,8 @@ bool FileExists(const std::string& path);
 // 0 when there is no such file.
 std::uint64_t GetFileLength(const std::string& path);
 
-// Whether the mode lets nobody write, or the disk. True when it can't be read.
+// Whether the mode lets nobody write, or not this user, or the disk doesn't. True when it can't be
+// read.
 bool IsReadOnlyFile(const std::string& path);
 
 // Throws kFileNotFound for a missing file, kFileInUse for an open one, kAccessDenied for a

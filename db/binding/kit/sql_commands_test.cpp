@@ -404,6 +404,18 @@ TEST_F(SqlCommandsTest, UniqueFormulasStayUnique) {
   EXPECT_EQ(Fail("update t set b = 8 where b = 5"), 344);
   EXPECT_EQ(Select("select c from t order by c"), (Rows{"4", "6", "9"}));
 
+  // Nothing has changed either when texts and Unique fields go with it.
+  EXPECT_EQ(Fail("alter table t add k Long unique"), 344);  // 0 in all records
+  EXPECT_EQ(Select("select * from t where c = 9"), (Rows{"9 0"}));
+  Run("alter table t add s Text(128)");
+  Run("alter table t add k Long");
+  Run("update t set k = null");
+  database->FindBaseObject("t")->GetFieldByName("k")->SetFlags(kUnique);
+  EXPECT_EQ(Fail("update t set b = 5, k = null, s = 'new' where c > 4"), 0);  // 6, 14
+  EXPECT_EQ(Fail("update t set a = 1, b = 3, k = null, s = 'newer' where RecID > 1"), 344);
+  EXPECT_EQ(Select("select c, s from t order by c"), (Rows{"4 -", "6 new", "14 new"}));
+  Run("update t set b = 0 where c = 14");
+
   // A record can stand in several rows.
   Run("create table u (p ObjectPtr references t)");
   for (int i = 0; i < 2; ++i) Run("insert into u values (1)");
@@ -412,6 +424,33 @@ TEST_F(SqlCommandsTest, UniqueFormulasStayUnique) {
   EXPECT_TRUE(cursor->GetKernel().UpdateAllRecords());
   cursor = nullptr;
   EXPECT_EQ(Select("select c from t order by c"), (Rows{"4", "8", "9"}));
+}
+
+TEST_F(SqlCommandsTest, UniqueFormulasStayUniqueThroughInheritance) {
+  OBL_DataBase& kernel = database->GetKernel();
+  OBL_BaseObject* const parent =
+      kernel.CreateBaseObject("parent", nullptr, OBL_BaseObject::kNoInheritance);
+  parent->CreateField("a", kTypeLong, {});
+  kernel.CreateBaseObject("child", parent, OBL_BaseObject::kOneChild)
+      ->CreateField("b", kTypeLong, {});
+  database->Close();
+  Open();
+  Run("insert into parent values (100)");  // from here on the numbers of the records differ
+  Run("alter table parent add twice Long unique method (a * 2)");
+  Run("alter table child add total Long unique method (a + b)");
+  for (const char* const values : {"(1, 5)", "(2, 6)", "(3, 4)"}) {
+    Run(std::string("insert into child values ") + values);
+  }
+  const Rows before = {"1 2 6", "2 4 8", "3 6 7"};
+  EXPECT_EQ(Fail("update child set a = 9"), kErrorFieldUnique);               // in twice
+  EXPECT_EQ(Fail("update parent set a = 4 where a = 3"), kErrorFieldUnique);  // 8 in total
+  OBL_BaseObject& table = *database->FindBaseObject("parent")->GetKernel();
+  table.GoToRecord(4);
+  table.FindField("a")->SetFromText("4");
+  EXPECT_EQ(CodeOf([&] { table.UpdateRecord(); }), kErrorFieldUnique);
+  EXPECT_EQ(Select("select a, twice, total from child"), before);
+  Run("update parent set a = 5 where a = 3");
+  EXPECT_EQ(Select("select a from child where total = 9"), Rows{"5"});
 }
 
 // ---- A few hundred statements against a model
@@ -571,6 +610,7 @@ TEST_F(SqlCommandsTest, CreatesTables) {
                                       {"create table t (a Long method a)", 607},
                                       {"create table t (a Long method (a)", 618},
                                       {"create table t (a Long references People)", 610},
+                                      {"create table t (a Long, a Long)", 349},
                                       {"create table People (a Long)", 501}}) {
     EXPECT_EQ(Fail(sql), error) << sql;
   }

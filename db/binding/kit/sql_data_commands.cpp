@@ -205,32 +205,33 @@ class Update {
     }
   }
 
+  // All at once, so that they are all tested before one changes. The kernel looks at each record's
+  // unique values by themselves; a single record gets everything together.
   void Run() {
-    if (mCursor.GetRecordCount() == 0) return;
-    const bool needsRows = std::any_of(mFields.begin(), mFields.end(), [](FBL_BaseField* field) {
-      return dynamic_cast<BF_BLOB*>(field) || (field->GetFlags() & kUnique);
-    });
-    if (needsRows) {
-      UpdateRows();
-    } else {
-      SetValues();
+    const u32 count = mCursor.GetRecordCount();
+    if (count == 0) return;
+    const bool hasUnique = std::any_of(mFields.begin(), mFields.end(), IsUnique);
+    if (!hasUnique || count > 1) {
+      if (hasUnique) RefuseRepeatedValues();
+      SetValues([](const FBL_BaseField* field) { return !IsUnique(field); });
       mCursor.UpdateAllRecords();
     }
-  }
-
- private:
-  void SetValues() {
-    for (size_t i = 0; i < mFields.size(); ++i) SetValue(*mFields[i], mValues[i]);
-  }
-
-  // Every record gets a large value of its own, and the kernel looks at each unique one.
-  void UpdateRows() {
-    if (mCursor.GetRecordCount() > 1) RefuseRepeatedValues();
+    if (!hasUnique) return;
     for (bool more = mCursor.First(); more; more = mCursor.Next()) {
-      SetValues();
+      SetValues([count](const FBL_BaseField* field) { return count == 1 || IsUnique(field); });
       mCursor.UpdateRecord();
     }
     mCursor.GetDataBase().Flush();
+  }
+
+ private:
+  static bool IsUnique(const FBL_BaseField* field) { return (field->GetFlags() & kUnique) != 0; }
+
+  template <class Condition>
+  void SetValues(Condition isWanted) {
+    for (size_t i = 0; i < mFields.size(); ++i) {
+      if (isWanted(mFields[i])) SetValue(*mFields[i], mValues[i]);
+    }
   }
 
   // NULL and pointers to nothing can stand in a unique field more than once.

@@ -112,6 +112,19 @@ FieldInfo ParseFieldDefinition(SqlScanner& scanner) {
   return info;
 }
 
+template <class Steps, class Undo>
+void CompleteOrUndo(Steps steps, Undo undo) {
+  try {
+    steps();
+  } catch (...) {
+    try {
+      undo();
+    } catch (const xFBL_Exception&) {  // what led here says more
+    }
+    throw;
+  }
+}
+
 void AddFieldFromInfo(YDK_BaseObject& table, const FieldInfo& info) {
   YDK_FieldSettings settings;
   settings.language = info.language;
@@ -124,11 +137,14 @@ void AddFieldFromInfo(YDK_BaseObject& table, const FieldInfo& info) {
   YDK_Field* const field = table.CreateField(info.name.c_str(), info.type, settings,
                                              info.methodText ? info.methodText->c_str() : nullptr);
   if (!field) throw xFBL_Exception(kErrorCannotCreateField);
-  if (info.isNullable) field->SetFlags(kNullable);
-  if (info.isCompressed) field->SetFlags(kCompressed);
-  if (info.isUnique) field->SetFlags(kUnique);
-  if (info.isByWords) field->SetFlags(kIndexByWords);
-  if (info.isIndexed) field->SetFlags(kIndexed);
+  const auto setFlags = [&] {
+    if (info.isNullable) field->SetFlags(kNullable);
+    if (info.isCompressed) field->SetFlags(kCompressed);
+    if (info.isUnique) field->SetFlags(kUnique);
+    if (info.isByWords) field->SetFlags(kIndexByWords);
+    if (info.isIndexed) field->SetFlags(kIndexed);
+  };
+  CompleteOrUndo(setFlags, [&] { table.DeleteField(*field); });
 }
 
 // ---- What the commands name
@@ -179,7 +195,10 @@ void SqlCreate(SqlCommand& command) {
 
   FBL_WholeChange change(&command.database.GetKernel());
   YDK_BaseObject& table = command.database.CreateBaseObject(name.c_str());
-  for (const FieldInfo& field : fields) AddFieldFromInfo(table, field);
+  const auto addFields = [&] {
+    for (const FieldInfo& field : fields) AddFieldFromInfo(table, field);
+  };
+  CompleteOrUndo(addFields, [&] { command.database.DeleteBaseObject(&table); });
   change.Finish();
 }
 

@@ -102,8 +102,12 @@ std::unique_ptr<FBL_BitSet> FBL_TextSearch::FindRange(Bound low, bool includeLow
                                                       bool includeHigh) {
   if (!mIndex) return MakeEmptySet();
   const bool needsTexts = mReadText && (IsCut(low) || IsCut(high));
-  auto found = mIndex->FindRange(SearchKey(low), includeLow || (needsTexts && IsCut(low)),
-                                 SearchKey(high), includeHigh || (needsTexts && IsCut(high)));
+  const SearchKey from(low);
+  const SearchKey to(high);
+  // The index finds a single value at once: it is told by the same pointer.
+  auto found =
+      mIndex->FindRange(from, includeLow || (needsTexts && IsCut(low)), low == high ? from : to,
+                        includeHigh || (needsTexts && IsCut(high)));
   if (needsTexts) {
     auto right = FindWronglyTaken(low, includeLow, high, includeHigh);
     right->Invert();

@@ -145,4 +145,26 @@ TEST_F(ObjectEncryptionTest, AMissingKeyStopsADeletionAndNothingElse) {
   EXPECT_EQ(Rows(Table("Part")), Expected{"1"});
 }
 
+TEST_F(ObjectEncryptionTest, AMissingKeyFurtherAwayStopsTheDeletionOfAll) {
+  const char* const names[] = {"Target", "Near", "Far", "Locked"};
+  Add(Create("Target", {kTypeString}), {"one"});
+  for (int i = 1; i < 4; ++i) {
+    Create(names[i], {})
+        .CreateField("To", kTypeObjectPtr,
+                     {.target = &Table(names[i - 1]), .control = OBL_Link::kCascade});
+    Add(Table(names[i]), {"0"});
+  }
+  Table("Locked").ChangeKey(nullptr, Key("secret"));
+  Reopen();
+  Table("Target").DeleteAllRecords();  // nothing points there
+  EXPECT_EQ(Table("Near").GetRecordCount(), 1u);
+
+  Add(Table("Target"), {"two"});
+  Add(Table("Near"), {"1"});
+  Add(Table("Far"), {"2"});
+  EXPECT_EQ(CodeOf([this] { Table("Target").DeleteAllRecords(); }), kErrorWrongEncryptionKey);
+  EXPECT_EQ(Table("Near").GetRecordCount(), 2u);
+  EXPECT_EQ(Table("Far").GetRecordCount(), 2u);
+}
+
 }  // namespace

@@ -1,4 +1,5 @@
 // The records of a base object and their deletion.
+#include <algorithm>
 #include <list>
 
 #include "base/error.h"
@@ -7,6 +8,7 @@
 #include "object/delete_records.h"
 #include "object/object_database.h"
 #include "object/object_pointer.h"
+#include "object/unique_formulas.h"
 
 // Marks a record as being deleted for a scope. Records that cascade to one another in a ring are
 // met again on the way round.
@@ -87,6 +89,17 @@ bool OBL_BaseObject::AllowsUpdate() {
     // The part that a record has lost isn't stored.
     if (table->GetCurrentRecord() != 0) table->CheckUniqueBeforeUpdate();
   }
+  if (!mParent && mChildren.IsEmpty()) return true;
+
+  std::vector<OBL_NewValue> values;
+  for (OBL_ObjectTable* const table : mTables) {
+    for (FBL_BaseField* const field : table->GetFields()) {
+      if (!field->HasChanged() || field->IsMethod() || table->GetCurrentRecord() == 0) continue;
+      values.push_back({field, std::make_unique<FBL_BitSet>(table->GetMaxRecID())});
+      values.back().records->Add(table->GetCurrentRecord());
+    }
+  }
+  CheckUniqueFormulas(*this, values, false);
   return true;
 }
 
@@ -112,7 +125,7 @@ bool OBL_BaseObject::UpdateRecord() {
 // Called for a derived object: goes to the part that it has of a record of its parent.
 bool OBL_BaseObject::FindPartOf(RecID parentRecord) {
   BF_TablePTR* const pointer = mOwnTable->GetTablePtrField();
-  if (!pointer || parentRecord == 0) return false;
+  if (!pointer || parentRecord == 0 || GetRecordCount() == 0) return false;
   const auto found = pointer->FindValueSorted(&parentRecord);
   return found && found->Count() != 0 && mOwnTable->GoToRecord(found->Items()[0]);
 }
@@ -231,12 +244,40 @@ bool OBL_BaseObject::StandsAlone() const {
          !mOwnTable->GetTablePtrField();
 }
 
+// Whether records that must go with this object's, or change, can't be read. What goes may lead on
+// to others.
+bool OBL_BaseObject::LacksKeyForDeletion(std::set<const OBL_BaseObject*>& above) {
+  if (GetRecordCount() == 0 || above.contains(this)) return false;
+  if (LacksKey()) return true;
+  above.insert(this);
+  const bool lacksKey =
+      std::any_of(mChildren.begin(), mChildren.end(),
+                  [&](OBL_BaseObject* child) { return child->LacksKeyForDeletion(above); }) ||
+      std::any_of(mLinks.begin(), mLinks.end(),
+                  [&](OBL_Link* link) { return LacksKeyBehind(*link, above); });
+  above.erase(this);
+  return lacksKey;
+}
+
+bool OBL_BaseObject::LacksKeyBehind(OBL_Link& link, std::set<const OBL_BaseObject*>& above) {
+  for (u16 branch = 1; branch <= link.BranchCount(); ++branch) {
+    OBL_BaseObject* const other = link.BranchTable(static_cast<u16>(3 - branch));
+    if (link.BranchTable(branch) != this || !other || other->GetRecordCount() == 0) continue;
+    const bool isPointedTo = link.GetLinkType() == OBL_Link::kObjectPointer && branch == 2;
+    if (isPointedTo && other->LacksKey()) return true;
+    OBL_Link::BranchKind kind = OBL_Link::kMany;
+    OBL_Link::DeletionControl control = OBL_Link::kSetNull;
+    link.GetBranchInfo(branch, kind, control);
+    if (control == OBL_Link::kCascade && other->LacksKeyForDeletion(above) &&
+        !link.LinkedRecordSet(branch)->IsEmpty()) {
+      return true;
+    }
+  }
+  return false;
+}
+
 bool OBL_BaseObject::AllowsDeletionOfAll() {
   for (OBL_Link* const link : mLinks) {
-    // Records that point here will go too, or be changed.
-    const auto* const pointer = dynamic_cast<const F_ObjectPTR*>(link);
-    auto* const owner = pointer ? static_cast<OBL_BaseObject*>(pointer->GetOwner()) : nullptr;
-    if (owner && owner != this && owner->GetRecordCount() != 0) owner->RequireKey();
     if (!link->AllowsDeletionOfAll(this)) return false;
   }
   for (OBL_BaseObject* const child : mChildren) {
@@ -248,6 +289,8 @@ bool OBL_BaseObject::AllowsDeletionOfAll() {
 void OBL_BaseObject::DeleteAllRecords() {
   if (IsReadOnly() || mIsEmptying) return;
   RequireKey();
+  std::set<const OBL_BaseObject*> above;
+  if (LacksKeyForDeletion(above)) throw xFBL_WrongEncryptionKey();
   if (!AllowsDeletionOfAll()) throw xOBL_RelationIsNotEmpty();
   FBL_WholeChange change(GetStoredDataBase());
   RemoveAllRecords();

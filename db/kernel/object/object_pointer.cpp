@@ -320,8 +320,10 @@ std::unique_ptr<FBL_BitSet> F_ObjectPTR::LinkedRecordSet(u16 fromBranch) {
 // ---- Deleted records
 
 bool F_ObjectPTR::AllowsDeletion(OBL_BaseObject* table) {
-  const OBL_BaseObject* const owner = GetOwnerObject();
-  if (table != GetTarget() || GetDeletionControl() != kRestrict || !owner) return true;
+  OBL_BaseObject* const owner = GetOwnerObject();
+  if (table != GetTarget() || !owner || owner->GetRecordCount() == 0) return true;
+  owner->RequireKey();  // whatever is to happen to those that point here
+  if (GetDeletionControl() != kRestrict) return true;
   const RecID record = table->GetCurrentRecord();
   const auto pointing = LinkedRecords(2, record);
   for (const RecID other : pointing->Items()) {
@@ -351,7 +353,7 @@ struct F_ObjectPTR::Cascade {
 };
 
 void F_ObjectPTR::DeleteLinked(OBL_BaseObject* table, RecID record, DeletionControl /*control*/) {
-  if (table != GetTarget() || !mOwner) return;
+  if (table != GetTarget() || !mOwner || GetOwnerObject()->GetRecordCount() == 0) return;
   if (GetDeletionControl() == kCascade) DeletePointing(record);
   if (GetDeletionControl() == kSetNull) ClearPointers(record);
 }

@@ -111,7 +111,10 @@ bool FBL_UndoLog::PlayBack() {
         header.isValid && IsOfThisTime(header.number) && FitsContainers(header.number);
     if (isOurs && header.state != kAsFlushed) RestoreContainers(header.number);
     mIsDoubtful = !isOurs || header.state == kDoubtful;
+    // Until the description file gets a number from this opening, the log must have the old one.
+    if (isOurs) mNumber = header.number;
     Begin(mIsDoubtful ? kDoubtful : kAsFlushed);
+    if (isOurs) mNumber = GetNextNumber();
     return !mIsDoubtful;
   });
 }

@@ -127,6 +127,16 @@ TEST_F(UndoLogTest, TakesTheContainersBackToTheLastFlush) {
   EXPECT_EQ(Read(), "flushed");
 }
 
+TEST_F(UndoLogTest, PlayingBackMayEndBeforeTheDatabaseIsOpen) {
+  mOwnFolder.WriteFiles(mKilled);
+  for (int time = 0; time < 3; ++time) {
+    FBL_UndoLog log({Path(), mFolder + "/test.dat", mFolder + "/test.ind", mFolder + "/test.blb"});
+    EXPECT_TRUE(log.PlayBack()) << time;
+  }
+  EXPECT_EQ(Open(), 0);
+  EXPECT_EQ(Read(), "flushed");
+}
+
 TEST_F(UndoLogTest, ALogOfAnotherTimeIsntPlayedBack) {
   Files backup = mClosed;
   backup[kLog] = mKilled[kLog];

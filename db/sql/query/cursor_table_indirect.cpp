@@ -4,6 +4,7 @@
 
 #include "base/error.h"
 #include "field/formula.h"
+#include "object/unique_formulas.h"
 #include "query/join_set_builder.h"
 #include "query/row_groups.h"
 
@@ -27,18 +28,6 @@ void DiscardValues(OBL_BaseObject& object) {
   } catch (const xFBL_Exception&) {
   }
 }
-
-// Takes the table back where it was at the end of a scope, without the values that it got there.
-struct WayBack {
-  ~WayBack() {
-    try {
-      object.GoToRecord(record);
-    } catch (const xFBL_Exception&) {  // what led here says more
-    }
-  }
-  OBL_BaseObject& object;
-  const RecID record = object.GetCurrentRecord();
-};
 
 }  // namespace
 
@@ -307,43 +296,15 @@ void OBL_CursorTable_Indirect::RemoveCurrentRow() {
 
 // ---- Editing all rows
 
-// What Unique fields compute must differ when all records have the new values. On the way there two
-// of them may share one.
-void OBL_CursorTable_Indirect::CheckUniqueMethods(u32 entry) {
-  OBL_BaseObject& object = *mObjects[entry];
-  std::vector<std::pair<FBL_BaseField*, FBL_KeySet>> methods;
-  for (FBL_BaseField* const field : object.GetFields(OBL_BaseObject::kMethodFields)) {
-    if (!(field->GetFlags() & kUnique)) continue;
-    methods.emplace_back(field, [field](const std::string& a, const std::string& b) {
-      return field->CompareKeys(a.data(), b.data()) < 0;
-    });
-  }
-  if (methods.empty()) return;
-
-  const WayBack wayBack{object};
-  const FBL_BitSet changing(object.GetOwnTable()->GetMaxRecID(), *mRows->GetArraySet(entry));
-  for (RecID record = changing.NextItem(0); record != 0; record = changing.NextItem(record)) {
-    if (!object.GoToRecord(record)) continue;
-    for (const Column& column : mColumns) {
-      if (column.entry != entry || !column.IsForAllRows()) continue;
-      column.field.GetSource().AssignFromField(*column.field);
-    }
-    for (auto& [field, keys] : methods) {
-      if (field->IsMethodDirty() && field->IsTakenBeside(changing, keys)) {
-        throw xFBL_FieldIsUnique();
-      }
-    }
-  }
-}
-
 // Unique fields are left out: no two records could have the value.
 bool OBL_CursorTable_Indirect::UpdateAllRecords() {
   if (!MayEdit()) return false;
   std::vector<std::unique_ptr<FBL_Task>> tasks;
   std::vector<FBL_BaseField*> fields;
+  std::vector<std::vector<OBL_NewValue>> values(mObjects.size());
   for (const Column& column : mColumns) {
     FBL_BaseField& field = *column.field;
-    if (!column.IsForAllRows()) continue;
+    if (!field.HasChanged() || (field.GetFlags() & (kValueFile | kUnique)) != kValueFile) continue;
     if (mObjects[column.entry]->GetOwnTable()->IsReadOnly()) return false;
 
     auto records = std::make_unique<FBL_ArraySet>(mRows->Count());
@@ -351,13 +312,17 @@ bool OBL_CursorTable_Indirect::UpdateAllRecords() {
       const RecID part = column.field.FindPart(ReadRecord(row, column.entry));
       if (part != 0) records->Append(part);
     }
+    const u32 highest = field.GetRecordFile().maxRecID;
+    values[column.entry].push_back({&field, std::make_unique<FBL_BitSet>(highest, *records)});
     const void* const value = field.IsNull() ? nullptr : field.GetValuePointer();
     tasks.push_back(std::make_unique<FBL_ApplyFormula>(
         column.field.GetSource(), std::make_unique<FBL_ReplaceFormula>(value, field.GetValueSize()),
         std::move(records), "Replacing..."));
     fields.push_back(&column.field.GetSource());
   }
-  for (u32 entry = 0; entry < mObjects.size() && !tasks.empty(); ++entry) CheckUniqueMethods(entry);
+  for (u32 entry = 0; entry < mObjects.size(); ++entry) {
+    if (!values[entry].empty()) CheckUniqueFormulas(*mObjects[entry], values[entry], true);
+  }
   for (u32 i = 0; i < tasks.size(); ++i) {
     FBL_BaseField* defined = fields[i];
     while (defined->GetCloneSource() != defined) defined = defined->GetCloneSource();

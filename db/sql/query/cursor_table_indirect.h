@@ -46,9 +46,6 @@ class OBL_CursorTable_Indirect : public OBL_CursorTable_Base {
     u32 entry;  // of the rows
 
     bool HasNewValue() const { return field->HasChanged() && !field->IsMethod(); }
-    bool IsForAllRows() const {
-      return field->HasChanged() && (field->GetFlags() & (kValueFile | kUnique)) == kValueFile;
-    }
   };
   using Tuple = std::vector<RecID>;
 
@@ -62,7 +59,6 @@ class OBL_CursorTable_Indirect : public OBL_CursorTable_Base {
   bool HasChanges(u32 entry) const;
   bool MayDelete(u32 entry, RecID record) const;
   void CopyToTable(u32 entry, bool changedOnly);
-  void CheckUniqueMethods(u32 entry);
   void RemoveCurrentRow();
 
   std::vector<u32> mEntries;              // of FROM, by entry of the rows

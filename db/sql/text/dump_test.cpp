@@ -232,12 +232,14 @@ TEST_F(DumpTest, RandomRecordsComeBack) {
       } else if (dynamic_cast<BF_STRING*>(field)) {
         field->SetFromText(makeText(20).c_str());
       } else if (type == kTypeFloat) {
-        const float value =
-            std::ldexp(static_cast<float>(random()), static_cast<int>(random() % 60) - 60);
+        const float value = random() % 9 == 0 ? -INFINITY
+                                              : std::ldexp(static_cast<float>(random()),
+                                                           static_cast<int>(random() % 60) - 60);
         field->SetValue(&value);
       } else if (type == kTypeDouble) {
-        const double value =
-            std::ldexp(random() * 4294967296.0 + random(), static_cast<int>(random() % 900) - 500);
+        const double value = random() % 9 == 0 ? NAN
+                                               : std::ldexp(random() * 4294967296.0 + random(),
+                                                            static_cast<int>(random() % 900) - 500);
         field->SetValue(&value);
       } else if (type == kTypeDate || type == kTypeDateTime || type == kTypeTime) {
         const std::string date = std::to_string(1 + random() % 12) + "/" +

@@ -1,10 +1,13 @@
 #include "text/xml_dump_reader.h"
 
 #include <algorithm>
+#include <charconv>
+#include <cmath>
 #include <cstdlib>
 
 #include "base/byte_order.h"
 #include "base/error.h"
+#include "base/number_types.h"
 #include "field/blob_field.h"
 #include "field/formula.h"
 #include "object/object_pointer.h"
@@ -33,6 +36,20 @@ std::string Fold(const std::string& utf8) {
 
 u32 ToNumber(const std::string& text) {
   return static_cast<u32>(std::strtoul(text.c_str(), nullptr, 10));
+}
+
+// "inf" and "nan", which as texts of a field would be 0.
+bool SetNotFinite(FBL_BaseField& field, const std::string& text) {
+  double number = 0;
+  const auto read = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (!HoldsFraction(field.GetTypeCode()) || read.ec != std::errc() || std::isfinite(number)) {
+    return false;
+  }
+  VisitNumberType(field.GetTypeCode(), [&]<class T>(T) {
+    const T value = static_cast<T>(number);
+    field.SetValue(&value);
+  });
+  return true;
 }
 
 // Formulas may name fields that don't exist yet: until the end of the scope all give NULL.
@@ -328,6 +345,7 @@ void OBL_DumpXMLParser::SetValue() {
   } else if (IsDate(*field)) {
     SetDateFromText(*field, mText);
   } else if (!mText.empty()) {
+    if (SetNotFinite(*field, mText)) return;
     FBL_String text(mText);
     field->SetFromUTF8(text);
   } else if (auto* const blob = dynamic_cast<BF_BLOB*>(field)) {
