@@ -247,8 +247,8 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   bool FindPartOf(RecID parentRecord);
   bool AllowsDeletion();
   bool AllowsDeletionOfAll();
-  bool LacksKeyForDeletion(std::set<const OBL_BaseObject*>& above);
-  bool LacksKeyBehind(OBL_Link& link, std::set<const OBL_BaseObject*>& above);
+  bool LacksKeyForDeletion(std::set<const OBL_BaseObject*>& asked);
+  bool LacksKeyBehind(OBL_Link& link, std::set<const OBL_BaseObject*>& asked);
   void RemoveAllRecords();
   void DeleteOwnRecord(RecID record);
   std::vector<std::pair<OBL_BaseObject*, RecID>> GetPartsAbove() const;

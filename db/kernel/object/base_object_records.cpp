@@ -246,20 +246,16 @@ bool OBL_BaseObject::StandsAlone() const {
 
 // Whether records that must go with this object's, or change, can't be read. What goes may lead on
 // to others.
-bool OBL_BaseObject::LacksKeyForDeletion(std::set<const OBL_BaseObject*>& above) {
-  if (GetRecordCount() == 0 || above.contains(this)) return false;
-  if (LacksKey()) return true;
-  above.insert(this);
-  const bool lacksKey =
-      std::any_of(mChildren.begin(), mChildren.end(),
-                  [&](OBL_BaseObject* child) { return child->LacksKeyForDeletion(above); }) ||
-      std::any_of(mLinks.begin(), mLinks.end(),
-                  [&](OBL_Link* link) { return LacksKeyBehind(*link, above); });
-  above.erase(this);
-  return lacksKey;
+bool OBL_BaseObject::LacksKeyForDeletion(std::set<const OBL_BaseObject*>& asked) {
+  if (GetRecordCount() == 0 || !asked.insert(this).second) return false;
+  return LacksKey() ||
+         std::any_of(mChildren.begin(), mChildren.end(),
+                     [&](OBL_BaseObject* child) { return child->LacksKeyForDeletion(asked); }) ||
+         std::any_of(mLinks.begin(), mLinks.end(),
+                     [&](OBL_Link* link) { return LacksKeyBehind(*link, asked); });
 }
 
-bool OBL_BaseObject::LacksKeyBehind(OBL_Link& link, std::set<const OBL_BaseObject*>& above) {
+bool OBL_BaseObject::LacksKeyBehind(OBL_Link& link, std::set<const OBL_BaseObject*>& asked) {
   for (u16 branch = 1; branch <= link.BranchCount(); ++branch) {
     OBL_BaseObject* const other = link.BranchTable(static_cast<u16>(3 - branch));
     if (link.BranchTable(branch) != this || !other || other->GetRecordCount() == 0) continue;
@@ -268,7 +264,7 @@ bool OBL_BaseObject::LacksKeyBehind(OBL_Link& link, std::set<const OBL_BaseObjec
     OBL_Link::BranchKind kind = OBL_Link::kMany;
     OBL_Link::DeletionControl control = OBL_Link::kSetNull;
     link.GetBranchInfo(branch, kind, control);
-    if (control == OBL_Link::kCascade && other->LacksKeyForDeletion(above) &&
+    if (control == OBL_Link::kCascade && other->LacksKeyForDeletion(asked) &&
         !link.LinkedRecordSet(branch)->IsEmpty()) {
       return true;
     }
@@ -289,8 +285,8 @@ bool OBL_BaseObject::AllowsDeletionOfAll() {
 void OBL_BaseObject::DeleteAllRecords() {
   if (IsReadOnly() || mIsEmptying) return;
   RequireKey();
-  std::set<const OBL_BaseObject*> above;
-  if (LacksKeyForDeletion(above)) throw xFBL_WrongEncryptionKey();
+  std::set<const OBL_BaseObject*> asked;
+  if (LacksKeyForDeletion(asked)) throw xFBL_WrongEncryptionKey();
   if (!AllowsDeletionOfAll()) throw xOBL_RelationIsNotEmpty();
   FBL_WholeChange change(GetStoredDataBase());
   RemoveAllRecords();
