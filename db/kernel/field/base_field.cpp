@@ -11,8 +11,7 @@
 
 FBL_FieldProperties::~FBL_FieldProperties() {
   for (FBL_EmbededFile* const file :
-       {static_cast<FBL_EmbededFile*>(index.get()), static_cast<FBL_EmbededFile*>(sortMap.get()),
-        valueFile.get(), secondFile.get(), static_cast<FBL_EmbededFile*>(nullsFile.get())}) {
+       {static_cast<FBL_EmbededFile*>(index.get()), static_cast<FBL_EmbededFile*>(sortMap.get())}) {
     try {
       while (file && file->IsOpen()) file->Close();
     } catch (...) {
@@ -25,7 +24,7 @@ FBL_FieldProperties::~FBL_FieldProperties() {
 
 FBL_BaseField::FBL_BaseField(const char* name, u8 typeCode, u16 flags) {
   if (!name) return;
-  mProperties = MakeSharable<FBL_FieldProperties>();
+  mProperties = MakeSharable<FBL_FieldProperties>(*this);
   mProperties->typeCode = typeCode;
   mProperties->name = name;
   FBL_BaseField::SetFlag(flags, false);
@@ -43,12 +42,6 @@ FBL_DataBase* FBL_BaseField::GetStoredDataBase() const {
 
 u16 FBL_BaseField::FieldIndex() const {
   return mTable ? mTable->FieldIndex(this) : 0;
-}
-
-u16 FBL_BaseField::GetFilePosition() const {
-  if (mFilePosition != 0) return mFilePosition;
-  const u16 position = FieldIndex();
-  return position != 0 || mCloneSource == this ? position : mCloneSource->GetFilePosition();
 }
 
 bool FBL_BaseField::HasTemporaryOwner() const {
@@ -153,7 +146,7 @@ u32 FBL_BaseField::LoadRecord(RecID record, void* out) {
   if (!out) {
     mCurrentRecID = record;
     mHasChanged = false;
-    mIsNull = IsNullRecord(record);
+    mIsNull = GetFiles().IsNullRecord(record);
     if (mIsNull || record == 0) {
       std::memset(mValue, 0, size);
       return size;
@@ -163,7 +156,7 @@ u32 FBL_BaseField::LoadRecord(RecID record, void* out) {
     CalculateMethod(record, out);
     return size;
   }
-  if (FBL_EmbededFile* const file = mProperties->valueFile.get()) {
+  if (FBL_EmbededFile* const file = mProperties->files.values.get()) {
     file->SetPosition(u64{record - 1} * size);
     file->Read(out, size);
     if (file->IsSwapped()) SwapBytes(out, size, true);
@@ -173,11 +166,11 @@ u32 FBL_BaseField::LoadRecord(RecID record, void* out) {
 
 void FBL_BaseField::StoreRecord(RecID record) {
   mCurrentRecID = record;
-  if (mProperties->nullsFile) {
+  if (mProperties->files.nulls) {
     if (HasMethod()) UpdateCalculatedValue();
-    StoreNullBit(record);
+    GetFiles().StoreNullBit(record, mIsNull);
   }
-  if (FBL_EmbededFile* const file = mProperties->valueFile.get()) {
+  if (FBL_EmbededFile* const file = mProperties->files.values.get()) {
     const u32 size = GetValueSize();
     file->SetPosition(u64{record - 1} * size);
     if (file->IsSwapped()) {
@@ -191,17 +184,82 @@ void FBL_BaseField::StoreRecord(RecID record) {
   mHasChanged = false;
 }
 
-bool FBL_BaseField::IsNullRecord(RecID record) {
-  FBL_BitSetFile* const nulls = mProperties->nullsFile.get();
-  return nulls && nulls->GetBit(record);
-}
-
-void FBL_BaseField::StoreNullBit(RecID record) {
-  if (mProperties->nullsFile) mProperties->nullsFile->SetBit(record, mIsNull);
-}
-
 void FBL_BaseField::SetNullBit(RecID record) {
-  if (IsNullRecord(record)) mProperties->nullsFile->SetBit(record, false);
+  if (GetFiles().IsNullRecord(record)) GetFiles().StoreNullBit(record, false);
+}
+
+// ---- Files
+
+void FBL_BaseField::CreateStorageObjects(u16 position) {
+  FBL_FieldFiles& files = GetFiles();
+  if (mTable) {
+    FBL_FileId id = GetRecordFile().GetId();
+    id.position = position;
+    if ((GetFlags() & kValueFile) && !files.values) {
+      files.values = std::make_unique<FBL_EmbededFile>(files.ChooseContainerFile(false), id);
+    }
+    files.CreateNullsFile();
+  }
+  InheritEncryption();
+}
+
+void FBL_BaseField::DeleteFiles() {
+  GetFiles().DeleteFiles();
+}
+
+void FBL_BaseField::OpenFiles() {
+  GetFiles().OpenFiles();
+  AttachIndex();
+}
+
+void FBL_BaseField::CloseFiles() {
+  GetFiles().CloseFiles();
+}
+
+void FBL_BaseField::SetRecordCount(u32 maxRecID) {
+  if (FBL_EmbededFile* const file = GetFiles().values.get()) {
+    FBL_OpenedFile opened(*file);
+    file->SetLength(u64{maxRecID} * GetValueSize());
+    opened.Close();
+  }
+  if (GetFiles().nulls) GetFiles().nulls->SetBitCount(maxRecID);
+}
+
+// Files of these names that are there already belong to nobody: an interrupted run left them.
+void FBL_BaseField::Create() {
+  DeleteFiles();
+  GetFiles().CreateFiles();
+  SetRecordCount(GetRecordFile().maxRecID);
+  OpenFiles();
+  DropIndexFile(true);
+  if (FBL_SecondaryIndex* const index = GetIndex()) {
+    FBL_OpenedFile opened(*index);  // builds it
+    opened.Close();
+  }
+  StoreItems();
+}
+
+void FBL_BaseField::SetFileIds(u16 position) {
+  FBL_FieldProperties& properties = *mProperties;
+  // The map for sorting is made again when needed. One that lay under the old position would be
+  // taken for that of the next field there.
+  if (properties.sortMap) DropSortHelper();
+  if (properties.mayHaveSortFile && mTable) {
+    const FBL_EmbededFile* const file =
+        properties.index ? properties.index.get() : properties.files.values.get();
+    if (file) MakeSortMap(0, file->GetId().position)->Drop();
+    properties.mayHaveSortFile = false;
+  }
+
+  properties.files.SetFileIds(position);
+  if (properties.index) {
+    FBL_FileId id = properties.index->GetId();
+    id.position = position;
+    FBL_SecondaryIndex::ClaimId(properties.index->GetContainer(), id);
+    properties.index->ChangeId(id);
+  } else {
+    AttachIndex();
+  }
 }
 
 // ---- Calculated fields
@@ -245,7 +303,7 @@ bool FBL_BaseField::IsMethodDirty() {
 
 void FBL_BaseField::SetMethodText(const char* text, bool store, bool compile) {
   FBL_FieldProperties& properties = *mProperties;
-  if (properties.valueFile) return;  // a field that stores its values goes on doing so
+  if (properties.files.values) return;  // a field that stores its values goes on doing so
   const FBL_String formula(text);
   FBL_WholeChange change(store ? GetStoredDataBase() : nullptr);
   if (properties.methodText) {
@@ -334,7 +392,7 @@ void FBL_BaseField::LoadOldValue() {
   if (HasMethod()) {
     mIsOldNull = !CalculateMethod(mCurrentRecID, mOldValue.data());
   } else if (mCurrentRecID != 0) {
-    mIsOldNull = IsNullRecord(mCurrentRecID);
+    mIsOldNull = GetFiles().IsNullRecord(mCurrentRecID);
     if (!mIsOldNull) LoadRecord(mCurrentRecID, mOldValue.data());
   }
   mIsOldNull = mIsOldNull && (GetFlags() & kNullable) != 0;

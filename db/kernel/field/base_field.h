@@ -13,6 +13,7 @@
 #include "base/type_codes.h"
 #include "field/condition.h"
 #include "field/field_context.h"
+#include "field/field_files.h"
 #include "field/item.h"
 #include "index/secondary_index.h"
 #include "storage/bit_set_file.h"
@@ -34,17 +35,16 @@ enum FBL_FieldFlag : u16 {
 
 // What a field shares with its clones, whose tables lie over the same files.
 struct FBL_FieldProperties : FBL_Sharable {
+  explicit FBL_FieldProperties(FBL_BaseField& field) : files(field) {}
   ~FBL_FieldProperties() override;  // closes the files, deletes none
 
   FBL_String name;
   u8 typeCode = 0;
   u16 flags = 0;
+  FBL_FieldFiles files;
   std::unique_ptr<FBL_SecondaryIndex> index;  // while the field is Indexed and attached
   std::unique_ptr<FBL_SM> sortMap;
-  std::unique_ptr<FBL_EmbededFile> secondFile;  // a kind's own: BLOBs, the references of VarChar
-  std::unique_ptr<FBL_EmbededFile> valueFile;   // may refer to the second file, so it goes first
-  std::unique_ptr<FBL_BitSetFile> nullsFile;    // of Nullable fields: set for NULL
-  std::unique_ptr<OBL_Item> method;             // the formula, compiled where it was defined
+  std::unique_ptr<OBL_Item> method;  // the formula, compiled where it was defined
   std::unique_ptr<FBL_String> methodText;
   RecID itemRow = 0;                    // the field's own row among the system items
   FBL_Handle<FBL_Sharable> kindObject;  // unused by the base
@@ -99,6 +99,7 @@ class FBL_BaseField : public FBL_IndexedField {
   bool HasTemporaryOwner() const;
   FBL_BaseField* GetCloneSource() const { return mCloneSource; }  // itself unless cloned
   FBL_FieldProperties& GetProperties() const { return *mProperties; }
+  FBL_FieldFiles& GetFiles() const { return mProperties->files; }
   FBL_ItemTable* GetItemTable() const;  // null before Attach and for temporary owners
 
   // Joins the table. With open it also compiles the formula and makes the objects of its files.
@@ -138,7 +139,6 @@ class FBL_BaseField : public FBL_IndexedField {
   // kinds whose value file is an array of values of GetValueSize bytes.
   virtual u32 LoadRecord(RecID record, void* out = nullptr);
   virtual void StoreRecord(RecID record);
-  virtual bool IsNullRecord(RecID record);  // from the nulls file
   // A record is being deleted: clears its NULL bit, and frees what the kind keeps for it.
   virtual void SetNullBit(RecID record);
   // For FBL_ManyChanges.
@@ -264,14 +264,11 @@ class FBL_BaseField : public FBL_IndexedField {
 
   // ---- Files
   virtual void CreateStorageObjects(u16 position);
-  virtual void CreateNullsFile();
-  virtual void CreateFiles();
   virtual void DeleteFiles();
   virtual void SetRecordCount(u32 maxRecID);
   virtual void OpenFiles();
   virtual void CloseFiles();
   virtual void Create();  // the storage of a new field, and its items
-  virtual void Flush();
   virtual void SetFileIds(u16 position);
   // Takes over the stored values of a field of another kind, and the flags that this kind allows.
   // For a new field that is in no table yet; the source's files are deleted once this field's are
@@ -281,7 +278,6 @@ class FBL_BaseField : public FBL_IndexedField {
   // NULLs and formula. The caller puts it in the source's place in the table, calls AttachIndex and
   // deletes the source.
   void Replace(FBL_BaseField& source);
-  FBL_DataFile& ChooseContainerFile(bool forBlob);
 
   // ---- Encryption
   bool LacksKey();       // its own values are enciphered, and their key hasn't been given
@@ -293,8 +289,6 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual void SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use);
   void ReplaceCiphers(const FBL_CipherHandle& oldDecryptor, const FBL_CipherHandle& newEncryptor,
                       const FBL_CipherHandle& newDecryptor);
-  FBL_CipherHandle GetEncryptor() const;
-  FBL_CipherHandle GetDecryptor() const;
 
   // ---- The diagnosis report: true when nothing was found
   virtual bool Diagnose(FBL_String& report, bool verbose);
@@ -338,17 +332,8 @@ class FBL_BaseField : public FBL_IndexedField {
   template <class F>
   bool Evaluate(void* out, F&& compute);
 
-  void StoreNullBit(RecID record);  // the current null flag, when there is a nulls file
-
-  // The one with the values themselves; null when there is none.
-  virtual FBL_EmbededFile* GetEncipheredFile() const { return mProperties->valueFile.get(); }
-
   // Whether changed properties can be written to the system items now.
   bool MayStoreItems() const;
-
-  // The number that the field's files carry: its position in its table, for clones that are in none
-  // that of their source.
-  u16 GetFilePosition() const;
 
   // Not created yet; for kinds that build the map for sorting themselves.
   std::unique_ptr<FBL_SM> MakeSortMap(u32 entryCount, u16 position) const;
@@ -369,6 +354,7 @@ class FBL_BaseField : public FBL_IndexedField {
 
  private:
   friend class FBL_ValueScan;
+  class Conversion;
 
   // Marks a formula as being computed for a scope.
   class EvaluationMark {
@@ -387,23 +373,14 @@ class FBL_BaseField : public FBL_IndexedField {
   void StoreFlagItems(u16 mask, i32 value);
 
   void BuildIndexForFlags(u16 added);
-  void AddNullsFile();
   void CheckNullsCanGo();
 
   FBL_SecondaryIndex::Keys MakeCurrentKeys(RecID record);  // until they are made again
   FBL_SM* GetSortMap();
   std::unique_ptr<FBL_SM> BuildSortMap(FBL_SecondaryIndex& index);
 
-  void MakeConvertedFiles(FBL_BaseField& source);
-  void CopyValues(FBL_BaseField& source);
-  void CheckConvertedValuesUnique(FBL_BaseField& source);
-  void SwitchFiles(FBL_BaseField& source);
-  void ForgetFiles();
-
   FBL_KeyList mKeys;  // that enter or leave the index: keeps its memory for the next ones
   bool mComputesFromStored = false;
-  u16 mFilePosition = 0;    // while it takes over another field's values
-  u16 mSecondFileKind = 0;  // that of its second file when that is done
 };
 
 // Formulas read the fields' current values for the current record: those may not be stored yet, or

@@ -5,27 +5,17 @@
 // The file with the values and the index are enciphered, the NULL marks and the map for sorting are
 // not.
 
-FBL_CipherHandle FBL_BaseField::GetEncryptor() const {
-  const FBL_EmbededFile* const file = GetEncipheredFile();
-  return file ? file->GetWriteCipher() : nullptr;
-}
-
-FBL_CipherHandle FBL_BaseField::GetDecryptor() const {
-  const FBL_EmbededFile* const file = GetEncipheredFile();
-  return file ? file->GetReadCipher() : nullptr;
-}
-
 // A calculated field has no values of its own, but its index holds what is computed from others.
 
 FBL_CipherHandle FBL_BaseField::GetIndexEncryptor() const {
-  if (!IsMethod()) return GetEncryptor();
+  if (!IsMethod()) return GetFiles().GetEncryptor();
   const FBL_SecondaryIndex* const index = mProperties->index.get();
   if (index && index->GetWriteCipher()) return index->GetWriteCipher();
   return mOwner ? mOwner->GetEncryptor() : nullptr;
 }
 
 FBL_CipherHandle FBL_BaseField::GetIndexDecryptor() const {
-  if (!IsMethod()) return GetDecryptor();
+  if (!IsMethod()) return GetFiles().GetDecryptor();
   const FBL_SecondaryIndex* const index = mProperties->index.get();
   if (index && index->GetReadCipher()) return index->GetReadCipher();
   return mOwner ? mOwner->GetDecryptor() : nullptr;
@@ -41,7 +31,7 @@ void FBL_BaseField::RequireOwnKey() {
 
 // Clones find their files as they are.
 void FBL_BaseField::InheritEncryption() {
-  if (!mOwner || mCloneSource != this || GetEncryptor()) return;
+  if (!mOwner || mCloneSource != this || GetFiles().GetEncryptor()) return;
   const FBL_CipherHandle encryptor = mOwner->GetEncryptor();
   if (!encryptor) return;
   SetCipher(encryptor, FBL_EmbededFile::kEncryptor);
@@ -49,7 +39,7 @@ void FBL_BaseField::InheritEncryption() {
 }
 
 bool FBL_BaseField::IsEncrypted() {
-  if (GetEncryptor()) return true;
+  if (GetFiles().GetEncryptor()) return true;
   FBL_ItemTable* const items = GetItemTable();
   return items && mProperties->itemRow != 0 &&
          items->GetItemInt(mProperties->itemRow, kItemEncrypted) != 0;
@@ -80,7 +70,7 @@ void FBL_BaseField::SetEncryption(const FBL_KeyHandle& key) {
 // A calculated field stores nothing that a key of its own could protect.
 void FBL_BaseField::ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey) {
   if (IsMethod()) throw xFBL_Exception(kErrorFieldMethod);
-  const FBL_CipherHandle current = GetDecryptor();
+  const FBL_CipherHandle current = GetFiles().GetDecryptor();
   if (IsEncrypted() &&
       (!current || !AreSameCipher(current, CreateCipher(kBlowfish, oldKey, true)))) {
     throw xFBL_WrongEncryptionKey();
@@ -103,7 +93,7 @@ void FBL_BaseField::ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyH
 }
 
 void FBL_BaseField::SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use) {
-  if (FBL_EmbededFile* const file = GetEncipheredFile()) file->SetCipher(cipher, use);
+  if (FBL_EmbededFile* const file = GetFiles().GetEncipheredFile()) file->SetCipher(cipher, use);
   if (FBL_SecondaryIndex* const index = GetIndex()) index->SetCipher(cipher, use);
 }
 
@@ -112,7 +102,7 @@ void FBL_BaseField::ReplaceCiphers(const FBL_CipherHandle& oldDecryptor,
                                    const FBL_CipherHandle& newDecryptor) {
   const FBL_CipherHandle decryptor = GetIndexDecryptor();
   if (!AreSameCipher(decryptor, oldDecryptor)) return;
-  if (FBL_EmbededFile* const file = GetEncipheredFile()) {
+  if (FBL_EmbededFile* const file = GetFiles().GetEncipheredFile()) {
     file->ChangeCipher(decryptor, newEncryptor, newDecryptor);
   }
   FBL_SecondaryIndex* const index = GetIndex();

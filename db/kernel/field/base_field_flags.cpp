@@ -71,7 +71,7 @@ void FBL_BaseField::SetFlag(u16 mask, bool store) {
   mProperties->flags |= mask;
   try {
     BuildIndexForFlags(added);
-    if (added & kNullable) AddNullsFile();
+    if (added & kNullable) mProperties->files.AddNullsFile();
     if ((added & kNullable) && HasMethod()) {
       DropIndexFile(true);  // what the formula gives no value for has no key any more
       if (mOwner) mOwner->DropDependentMethodIndexes(this);
@@ -109,17 +109,6 @@ void FBL_BaseField::BuildIndexForFlags(u16 added) {
   old.Delete();
 }
 
-void FBL_BaseField::AddNullsFile() {
-  CreateNullsFile();
-  FBL_BitSetFile* const nulls = mProperties->nullsFile.get();
-  if (!nulls || !GetRecordFile().Exists()) return;
-  nulls->Delete();  // no record is NULL yet
-  nulls->Create();
-  if (!GetRecordFile().IsOpen()) return;
-  nulls->Open();
-  if (const RecID highest = GetRecordFile().maxRecID; highest != 0) nulls->SetBitCount(highest);
-}
-
 void FBL_BaseField::ClearFlag(u16 mask, bool store) {
   if (!mProperties) return;
   FBL_FieldProperties& properties = *mProperties;
@@ -136,9 +125,8 @@ void FBL_BaseField::ClearFlag(u16 mask, bool store) {
     AttachIndex();
     if (properties.index && GetRecordFile().IsOpen()) GetIndex()->Build();
   }
-  if ((removed & kNullable) && properties.nullsFile) {
-    properties.nullsFile->Delete();
-    properties.nullsFile = nullptr;
+  if ((removed & kNullable) && properties.files.nulls) {
+    properties.files.DropNullsFile();
     DropIndexFile(true);  // the values that were NULL need keys now
     if (mOwner) mOwner->DropDependentMethodIndexes(this);
   }
@@ -208,7 +196,7 @@ RecID FBL_BaseField::StoreItems() {
   if (row == 0) row = items->AddItem(mOwner ? mOwner->GetItemRow() : 0, kItemOfField);
   items->SetValue(row, kItemFieldName, GetName().CString());
   items->SetIntValue(row, kItemType, GetTypeCode());
-  const FBL_CipherHandle encryptor = GetEncryptor();
+  const FBL_CipherHandle encryptor = GetFiles().GetEncryptor();
   items->SetIntValue(row, kItemEncrypted, encryptor ? 1 : 0);
   if (encryptor && !(mOwner && AreSameCipher(encryptor, mOwner->GetEncryptor()))) {
     items->SetValue(row, kItemEncryptedExample, encryptor->GetCheckText().CString());

@@ -116,7 +116,7 @@ void FBL_BaseField::AttachIndex() {
 std::unique_ptr<FBL_SecondaryIndex> FBL_BaseField::CreateIndexObject(bool unique) {
   const auto kind =
       unique ? FBL_SecondaryIndex::Kind::kUnique : FBL_SecondaryIndex::Kind::kNotUnique;
-  return std::make_unique<FBL_SecondaryIndex>(kind, unique, GetFilePosition(), *this);
+  return std::make_unique<FBL_SecondaryIndex>(kind, unique, GetFiles().GetPosition(), *this);
 }
 
 void FBL_BaseField::CreateIndexFile() {
@@ -224,7 +224,7 @@ FBL_SM* FBL_BaseField::GetSortMap() {
   if (!properties.sortMap && properties.mayHaveSortFile && mTable) {
     properties.mayHaveSortFile = false;
     const u32 entryCount = GetRecordFile().maxRecID + 1;
-    auto map = MakeSortMap(entryCount, GetFilePosition());
+    auto map = MakeSortMap(entryCount, GetFiles().GetPosition());
     if (map->Exists()) {
       if (map->GetLength() == u64{entryCount} * 4) {
         properties.sortMap = std::move(map);
@@ -256,7 +256,7 @@ FBL_SM* FBL_BaseField::GetSortHelper(bool build) {
 // NULLs share the first place.
 std::unique_ptr<FBL_SM> FBL_BaseField::BuildSortMap(FBL_SecondaryIndex& index) {
   const FBL_OpenedFile opened(index);
-  auto map = MakeSortMap(GetRecordFile().maxRecID + 1, GetFilePosition());
+  auto map = MakeSortMap(GetRecordFile().maxRecID + 1, GetFiles().GetPosition());
   try {
     map->Create();
     map->Open();

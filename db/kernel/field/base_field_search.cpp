@@ -129,7 +129,7 @@ std::unique_ptr<FBL_BitSet> FBL_BaseField::FindNulls() {
     }
     return nulls;
   }
-  FBL_BitSetFile* const file = mProperties->nullsFile.get();
+  FBL_BitSetFile* const file = mProperties->files.nulls.get();
   if (!file) return mTable->MakeEmptySet();
   auto nulls = file->ToBitSet();
   nulls->SetBitCount(highest);

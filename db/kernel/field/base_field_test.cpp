@@ -31,7 +31,7 @@ class Twice : public OBL_Item {
       mIsNull = mField.IsNull();
     } else {
       mField.LoadRecord(record, &value);
-      mIsNull = mField.IsNullRecord(record);
+      mIsNull = mField.GetFiles().IsNullRecord(record);
     }
     return 2.0 * value;
   }
@@ -283,7 +283,7 @@ TEST_F(BaseFieldTest, ConvertsStoredValues) {
   EXPECT_EQ(*number.GetString(9), "1");
   EXPECT_EQ(Find(number, SQL_Condition::kEqual, "3"), (Records{3}));
   EXPECT_EQ(Find(number, SQL_Condition::kIsNull), (Records{5, 6}));
-  EXPECT_EQ(number.GetProperties().valueFile->GetLength(), 6 * 4u);
+  EXPECT_EQ(number.GetProperties().files.values->GetLength(), 6 * 4u);
   FBL_String report;
   EXPECT_TRUE(number.Diagnose(report, true)) << report.CString();
 
@@ -407,7 +407,7 @@ TEST_F(BaseFieldTest, DiagnosisReportsAWrongLength) {
   const char* const kRight = "-----> Field: \"Number' of type Long\nAll right.\n\n";
   EXPECT_EQ(report, FBL_String(kRight).Append(kRight));
 
-  field.GetProperties().valueFile->SetLength(16);
+  field.GetProperties().files.values->SetLength(16);
   report.Clear();
   EXPECT_FALSE(field.Diagnose(report, false));
   EXPECT_TRUE(report.IsEmpty());

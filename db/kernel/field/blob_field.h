@@ -88,7 +88,6 @@ class BF_BLOB : public BF_ULONG {
   FBL_SM* GetSortHelper(bool /*build*/) override { return nullptr; }
 
   void CreateStorageObjects(u16 position) override;
-  void CreateNullsFile() override {}
   void DeleteFiles() override;
   void CloseFiles() override;
 
@@ -106,7 +105,6 @@ class BF_BLOB : public BF_ULONG {
   // Turns bytes of a value between this machine's form and that of the file, in place.
   virtual void ConvertContent(void* /*bytes*/, u32 /*length*/, bool /*toMachine*/) const {}
 
-  FBL_EmbededFile* GetEncipheredFile() const override { return mProperties->secondFile.get(); }
   FBL_BLOBFile* GetBlobFile() const;  // null for calculated fields and outside tables
 
   // Of any chain, 0 included.

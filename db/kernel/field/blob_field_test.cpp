@@ -33,7 +33,7 @@ std::string Problems(FBL_BaseField& field) {
 }
 
 u32 SegmentsOf(BF_BLOB& field) {
-  return static_cast<FBL_BLOBFile&>(*field.GetProperties().secondFile).SegmentsInFile();
+  return static_cast<FBL_BLOBFile&>(*field.GetProperties().files.second).SegmentsInFile();
 }
 
 // ---- A long run against a plain model
@@ -391,8 +391,8 @@ TEST_F(BlobFieldTest, NewKeysKeepTheValues) {
 // ---- Diagnosis
 
 TEST_F(BlobFieldTest, ReportsWhatIsWrongWithItsFiles) {
-  auto& file = static_cast<FBL_BLOBFile&>(*field.GetProperties().secondFile);
-  auto& values = *field.GetProperties().valueFile;
+  auto& file = static_cast<FBL_BLOBFile&>(*field.GetProperties().files.second);
+  auto& values = *field.GetProperties().files.values;
   const auto details = [&] {
     FBL_String text, nothing;
     const bool isEmpty = table.GetRecordFile().recordCount == 0;

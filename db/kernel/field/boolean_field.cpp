@@ -24,7 +24,7 @@ BF_BOOL::BF_BOOL(const char* name, u16 flags)
 }
 
 FBL_BitSetFile* BF_BOOL::GetBits() const {
-  return static_cast<FBL_BitSetFile*>(mProperties->valueFile.get());
+  return static_cast<FBL_BitSetFile*>(mProperties->files.values.get());
 }
 
 // The sort map goes: it is made from the bits.
@@ -178,7 +178,7 @@ FBL_SM* BF_BOOL::GetSortHelper(bool build) {
   if (highest == 0) return nullptr;
 
   const auto records = FindTrue();
-  auto map = MakeSortMap(highest + 1, GetFilePosition());
+  auto map = MakeSortMap(highest + 1, GetFiles().GetPosition());
   try {
     map->Create();
     map->Open();
@@ -200,10 +200,11 @@ FBL_SM* BF_BOOL::GetSortHelper(bool build) {
 // ---- Files
 
 void BF_BOOL::CreateStorageObjects(u16 position) {
-  if (mTable && (mProperties->flags & kValueFile) && !mProperties->valueFile) {
+  if (mTable && (mProperties->flags & kValueFile) && !mProperties->files.values) {
     FBL_FileId id = GetRecordFile().GetId();
     id.position = position;
-    mProperties->valueFile = std::make_unique<FBL_BitSetFile>(ChooseContainerFile(false), id, 0);
+    mProperties->files.values =
+        std::make_unique<FBL_BitSetFile>(GetFiles().ChooseContainerFile(false), id, 0);
   }
   InheritEncryption();
 }
@@ -221,8 +222,9 @@ bool BF_BOOL::DiagnoseRecords(FBL_String& details, bool verbose) {
   const u32 needed = highest / 8 + (highest % 8 != 0);
   const u64 length = bits->GetLength();
   // Enciphered files may have been written in whole units.
-  const u32 most =
-      GetEncryptor() ? (expected + kCipherUnit - 1) / kCipherUnit * kCipherUnit : expected;
+  const u32 most = GetFiles().GetEncryptor()
+                       ? (expected + kCipherUnit - 1) / kCipherUnit * kCipherUnit
+                       : expected;
   if (length >= needed && length <= most) return true;
   if (verbose) {
     details.Append("(!) Table has ").AppendULong(highest).Append(" physical records");

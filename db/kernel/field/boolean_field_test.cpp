@@ -44,7 +44,7 @@ TEST_F(BooleanFieldTest, IsAlwaysIndexedAndNothingElse) {
 }
 
 TEST_F(BooleanFieldTest, FileGrowsWithTheRecords) {
-  FBL_EmbededFile& file = *field.GetProperties().valueFile;
+  FBL_EmbededFile& file = *field.GetProperties().files.values;
   const u8 yes = 1;
   field.SetValue(&yes);
   const std::pair<RecID, u64> lengths[] = {{8, 2}, {9, 2}, {16, 3}};
@@ -115,7 +115,7 @@ TEST_F(BooleanFieldTest, KeepsAMapForSortingAndTakesAWholeColumn) {
   field.LoadRecord(2);
   const u8 bits[] = {0b00000011, 0, 0xFF, 0xFF};
   field.SetColumn(bits, sizeof bits);
-  EXPECT_EQ(field.GetProperties().valueFile->GetLength(), 2u);
+  EXPECT_EQ(field.GetProperties().files.values->GetLength(), 2u);
   EXPECT_EQ(places(), (std::vector<u32>{0, 2, 2, 1, 1, 1, 1, 1, 1, 1}));
   field.LoadRecord(4);
   EXPECT_EQ(*static_cast<const u8*>(field.GetValuePointer()), 0);

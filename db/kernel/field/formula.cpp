@@ -79,7 +79,7 @@ void FBL_ApplyFormula::Run() {
       mField.EnsureIndexBuilt();
       ApplyToAll(count, hasIndex);
     }
-    mField.Flush();
+    mField.GetFiles().Flush();
     mField.FlushIndex();
   }
   if (GetState() != kRunning) return;
@@ -167,8 +167,8 @@ void FBL_UseFormula::VisitValues() {
 void FBL_UseFormula::VisitContents() {
   FBL_FieldApart worker(mField);
   BF_BLOB& blob = dynamic_cast<BF_BLOB&>(*worker);
-  const ReadAhead aheadInValues(blob.GetProperties().valueFile.get());
-  const ReadAhead aheadInContents(blob.GetProperties().secondFile.get());
+  const ReadAhead aheadInValues(blob.GetProperties().files.values.get());
+  const ReadAhead aheadInContents(blob.GetProperties().files.second.get());
   FBL_ProgressPacer pacer(*this, mRecords->Count());
   std::vector<u8> content;
   for (RecID record = mRecords->NextItem(0); record != 0 && !IsStopped();

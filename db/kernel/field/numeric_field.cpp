@@ -139,7 +139,7 @@ bool FBL_NumericField<T>::KeepByCondition(const SQL_Condition& node, FBL_BitSet&
     return order != 0 ? order : -number.side;
   };
   records.KeepIf([&](RecID record) {
-    if (IsNullRecord(record)) return node.op == SQL_Condition::kNotEqual;
+    if (GetFiles().IsNullRecord(record)) return node.op == SQL_Condition::kNotEqual;
     T value;
     LoadRecord(record, &value);
     return *SatisfiesOrder(node, compare(value, bound)) &&
@@ -177,7 +177,7 @@ template <class T>
 std::unique_ptr<FBL_SecondaryIndex> FBL_NumericField<T>::CreateIndexObject(bool unique) {
   if constexpr (sizeof(T) == 1) {
     return std::make_unique<FBL_SecondaryIndex>(FBL_SecondaryIndex::Kind::kByte, unique,
-                                                GetFilePosition(), *this);
+                                                GetFiles().GetPosition(), *this);
   } else {
     return FBL_BaseField::CreateIndexObject(unique);
   }

@@ -227,7 +227,7 @@ TEST_F(NumericFieldTest, StoresTheByteOrderOfTheDatabase) {
     field.StoreRecord(2);
     EXPECT_EQ(Text(field), before);
     std::vector<u8> bytes(stored.size());
-    FBL_EmbededFile& file = *field.GetProperties().valueFile;
+    FBL_EmbededFile& file = *field.GetProperties().files.values;
     file.SetPosition(stored.size());
     file.Read(bytes.data(), static_cast<u32>(bytes.size()));
     EXPECT_EQ(bytes, stored) << value;

@@ -77,7 +77,7 @@ void BF_STRING::AdoptLength(u16 length) {
 void BF_STRING::SetMaxLength(u16 length, bool store) {
   if (length == mMaxLength) return;
   FBL_WholeChange change(store ? GetStoredDataBase() : nullptr);
-  if (mTable && mProperties->valueFile) RewriteValues(length);
+  if (mTable && mProperties->files.values) RewriteValues(length);
   for (BF_STRING* const field : mFamily->members) field->AdoptLength(length);
   if (mOwner && mTable) {
     mOwner->RecompileMethodFields();
@@ -96,8 +96,8 @@ void BF_STRING::RewriteValues(u16 length) {
   resized.mLanguage = mLanguage;
   resized.ConvertFrom(*this, length < mMaxLength);  // the keys of longer texts stay as they are
   FBL_FieldProperties& properties = resized.GetProperties();
-  mProperties->valueFile = std::move(properties.valueFile);
-  mProperties->secondFile = std::move(properties.secondFile);
+  mProperties->files.values = std::move(properties.files.values);
+  mProperties->files.second = std::move(properties.files.second);
   AttachIndex();
 }
 
@@ -309,7 +309,7 @@ bool BF_STRING::KeepByCondition(const SQL_Condition& node, FBL_BitSet& records) 
   if (!GetSearchIndex() || !EnsureIndexBuilt()) return false;
   std::vector<u8> value(GetValueSize() + 1);
   records.KeepIf([&](RecID record) {
-    if (IsNullRecord(record)) return node.op == SQL_Condition::kNotEqual;
+    if (GetFiles().IsNullRecord(record)) return node.op == SQL_Condition::kNotEqual;
     LoadRecord(record, value.data());
     const std::string_view text = TextOf(value.data());
     if (isPrefix) return text.starts_with(node.value.View());
@@ -379,8 +379,9 @@ i32 BF_STRING::Compare(const void* a, const void* b) const {
 }
 
 std::unique_ptr<FBL_SecondaryIndex> BF_STRING::CreateIndexObject(bool unique) {
-  return std::make_unique<FBL_SecondaryIndex>(
-      FBL_SecondaryIndex::Kind::kString, unique && !IsIndexedByWords(), GetFilePosition(), *this);
+  return std::make_unique<FBL_SecondaryIndex>(FBL_SecondaryIndex::Kind::kString,
+                                              unique && !IsIndexedByWords(),
+                                              GetFiles().GetPosition(), *this);
 }
 
 FBL_SM* BF_STRING::GetSortHelper(bool build) {

@@ -238,7 +238,7 @@ TEST_F(StringFieldTest, TextsAreCutAndPadded) {
   table.AddRecord();
   field.SetText("ab");
   table.AddRecord();
-  FBL_EmbededFile& file = *field.GetProperties().valueFile;
+  FBL_EmbededFile& file = *field.GetProperties().files.values;
   EXPECT_EQ(file.GetLength(), 42u);
   char slot[21];
   file.SetPosition(21);
@@ -286,8 +286,8 @@ TEST_F(StringFieldTest, OtherByteOrderTranslatesCharacters) {
   EXPECT_EQ(Text(field), "a\xC4");
   EXPECT_EQ(Items(*field.FindValue("a\xC4")), Records{1});
   char slot[4];
-  field.GetProperties().valueFile->SetPosition(0);
-  field.GetProperties().valueFile->Read(slot, 4);
+  field.GetProperties().files.values->SetPosition(0);
+  field.GetProperties().files.values->Read(slot, 4);
   EXPECT_STREQ(slot, "a\x80");
 
   u8 all[256];
@@ -397,7 +397,7 @@ TEST_F(StringFieldTest, ChangingTheKeyEnciphersValuesAnew) {
   for (const char* const text : {"first", "second"}) {
     const FBL_KeyHandle next = MakeSharable<FBL_EncryptionKey>(text, 6);
     field.ChangeEncryption(key, next);
-    EXPECT_EQ(field.GetProperties().secondFile->GetReadCipher(), nullptr);
+    EXPECT_EQ(field.GetProperties().files.second->GetReadCipher(), nullptr);
     AddTexts(field, {text});
     key = next;
   }

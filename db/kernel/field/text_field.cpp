@@ -258,8 +258,9 @@ i32 BF_TEXT::Compare(const void* a, const void* b) const {
 }
 
 std::unique_ptr<FBL_SecondaryIndex> BF_TEXT::CreateIndexObject(bool unique) {
-  return std::make_unique<FBL_SecondaryIndex>(
-      FBL_SecondaryIndex::Kind::kString, unique && !IsIndexedByWords(), GetFilePosition(), *this);
+  return std::make_unique<FBL_SecondaryIndex>(FBL_SecondaryIndex::Kind::kString,
+                                              unique && !IsIndexedByWords(),
+                                              GetFiles().GetPosition(), *this);
 }
 
 FBL_SM* BF_TEXT::GetSortHelper(bool build) {

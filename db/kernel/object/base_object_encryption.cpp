@@ -31,7 +31,7 @@ bool OBL_BaseObject::LacksFieldKey(FBL_BaseField& field) {
   const RecID row = field.GetProperties().itemRow;
   if (!items || row == 0 || items->GetItemInt(row, kItemEncrypted) == 0) return false;
   const FBL_String example = items->GetItemValue(row, kItemEncryptedExample);
-  const FBL_CipherHandle encryptor = field.GetEncryptor();
+  const FBL_CipherHandle encryptor = field.GetFiles().GetEncryptor();
   return !example.IsEmpty() && !(encryptor && encryptor->GetCheckText() == example);
 }
 
@@ -57,7 +57,7 @@ bool OBL_BaseObject::LacksKey() {
   if (HasUnknownKey()) return true;
   if (mDataBase.IsEncrypted() && !mDataBase.GetEncryptor()) {
     const BF_TablePTR* const pointer = mOwnTable->GetTablePtrField();
-    if (pointer && !pointer->GetEncryptor()) return true;
+    if (pointer && !pointer->GetFiles().GetEncryptor()) return true;
     // A plain object of such a database says so by its empty example.
     if (!mEncryptor && items->FindItem(mItemRow, kItemObjectExample) == 0) return true;
   }
@@ -77,7 +77,7 @@ bool OBL_BaseObject::LacksKeyOf(FBL_BaseField& field) {
   if (!LacksKey()) return false;
   const bool isEncrypted =
       field.GetTypeCode() == kTypeTablePtr ? mDataBase.IsEncrypted() : field.IsEncrypted();
-  return (isEncrypted && !field.GetEncryptor()) || LacksFieldKey(field);
+  return (isEncrypted && !field.GetFiles().GetEncryptor()) || LacksFieldKey(field);
 }
 
 bool OBL_BaseObject::IsEncrypted() {

@@ -11,8 +11,8 @@ class ObjectEncryptionTest : public ObjectTest {
  protected:
   // Whether the field's file holds the text as it is.
   static bool IsReadable(FBL_BaseField& field, const char* text) {
-    field.Flush();
-    FBL_EmbededFile& file = *field.GetProperties().valueFile;
+    field.GetFiles().Flush();
+    FBL_EmbededFile& file = *field.GetProperties().files.values;
     std::string content(file.GetLength(), 0);
     file.ReadAt(content.data(), 0, static_cast<u32>(content.size()));
     return content.find(text) != std::string::npos;

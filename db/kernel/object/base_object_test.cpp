@@ -362,7 +362,7 @@ TEST_F(InheritanceTest, PointersOfOlderVersionsAreTakenOver) {
   Build(kOneChild);
   // Both files as the older versions left them: that of the worker knows Bob only.
   FBL_BaseField& pointer = *Table("Worker").GetOwnTable()->GetTablePtrField();
-  FBL_EmbededFile& values = *pointer.GetProperties().valueFile;
+  FBL_EmbededFile& values = *pointer.GetProperties().files.values;
   FBL_FileId id = values.GetId();
   id.position = 1;
   const RecID nowhere = 0;
@@ -472,7 +472,7 @@ TEST_F(BaseObjectTest, ReportsWhatItsFieldsFind) {
 
   FBL_BaseField* const field = object.CreateField("A", kTypeLong, {});
   Add(object, {"5"});
-  field->GetProperties().valueFile->SetLength(2);
+  field->GetProperties().files.values->SetLength(2);
   report.Clear();
   EXPECT_FALSE(object.Diagnose(report, false));
   EXPECT_TRUE(report.IsEmpty());

@@ -271,7 +271,7 @@ void F_ObjectPTR::BeginLinkLookup(u16 fromBranch) {
   EndLinkLookup();
   RequireOwnKey();
   if (fromBranch == 1) {
-    FBL_EmbededFile* const file = mProperties->valueFile.get();
+    FBL_EmbededFile* const file = mProperties->files.values.get();
     if (file) mPrefetch.emplace(*file, 0, file->GetLength());
   } else if (EnsureIndexBuilt()) {
     mOpenedIndex.emplace(*GetIndex());

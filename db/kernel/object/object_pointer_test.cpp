@@ -173,7 +173,7 @@ TEST_F(ObjectPointerTest, ADamagedIndexLeadsToNoOtherRecord) {
   ASSERT_TRUE(Table("Target").GoToRecord(target));
   EXPECT_TRUE(Table("Target").DeleteRecord());
   EXPECT_EQ(Rows(Table("Owner")), (Rows_{"0", "0", "0"}));
-  EXPECT_EQ(Link().GetProperties().valueFile->GetLength(), 12u);
+  EXPECT_EQ(Link().GetProperties().files.values->GetLength(), 12u);
 }
 
 }  // namespace

@@ -79,7 +79,7 @@ OBL_ObjectTable* OBL_ObjectTable::CloneFor(OBL_BaseObject& child) {
 // Older versions gave the tables of derived objects a file of their own for this field, at position
 // 1: the records added through them have their pointers only there.
 void OBL_ObjectTable::AdoptOldPointers() {
-  FBL_EmbededFile& values = *mTablePtr->GetProperties().valueFile;
+  FBL_EmbededFile& values = *mTablePtr->GetProperties().files.values;
   FBL_FileId id = values.GetId();
   id.position = 1;
   FBL_EmbededFile old(values.GetContainer(), id);

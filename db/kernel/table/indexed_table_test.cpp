@@ -302,8 +302,8 @@ TEST_F(IndexedTableTest, IndexesOfCalculatedFieldsFollow) {
   source = &Add<BF_LONG>("Number", u16{0});
   const auto addCalculated = [&](const char* name, u16 flag) -> BF_LONG& {
     auto& field = Add<BF_LONG>(name, u16{0});
-    field.GetProperties().valueFile->Delete();
-    field.GetProperties().valueFile = nullptr;
+    field.GetProperties().files.values->Delete();
+    field.GetProperties().files.values = nullptr;
     field.SetMethodText("Number + 1", true, true);
     field.SetFlag(flag, true);
     return field;

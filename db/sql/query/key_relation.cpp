@@ -76,7 +76,7 @@ class OBL_RdbRelation::Side {
 
   void BeginRead() {
     field->RequireOwnKey();
-    FBL_EmbededFile* const file = field->GetProperties().valueFile.get();
+    FBL_EmbededFile* const file = field->GetProperties().files.values.get();
     if (file) mPrefetch.emplace(*file, 0, file->GetLength());
   }
 
