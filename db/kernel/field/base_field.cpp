@@ -7,19 +7,6 @@
 #include "field/field_items.h"
 #include "platform/ascii.h"
 
-// ---- Properties
-
-FBL_FieldProperties::~FBL_FieldProperties() {
-  for (FBL_EmbededFile* const file :
-       {static_cast<FBL_EmbededFile*>(index.get()), static_cast<FBL_EmbededFile*>(sortMap.get())}) {
-    try {
-      while (file && file->IsOpen()) file->Close();
-    } catch (...) {
-      // Whoever needs to know has called CloseFiles.
-    }
-  }
-}
-
 // ---- Who and where
 
 FBL_BaseField::FBL_BaseField(const char* name, u8 typeCode, u16 flags) {
@@ -27,6 +14,7 @@ FBL_BaseField::FBL_BaseField(const char* name, u8 typeCode, u16 flags) {
   mProperties = MakeSharable<FBL_FieldProperties>(*this);
   mProperties->typeCode = typeCode;
   mProperties->name = name;
+  UseIndex<FBL_FieldIndex>();
   FBL_BaseField::SetFlag(flags, false);
 }
 
@@ -60,7 +48,7 @@ void FBL_BaseField::Attach(FBL_FieldTable* table, bool open, bool noCompile) {
     try {
       if (!noCompile && mProperties->methodText) CompileMethod();
       CreateStorageObjects(position);
-      AttachIndex();
+      GetIndex().AttachIndex();
     } catch (...) {
       table->RemoveField(this);
       throw;
@@ -209,7 +197,7 @@ void FBL_BaseField::DeleteFiles() {
 
 void FBL_BaseField::OpenFiles() {
   GetFiles().OpenFiles();
-  AttachIndex();
+  GetIndex().AttachIndex();
 }
 
 void FBL_BaseField::CloseFiles() {
@@ -231,8 +219,8 @@ void FBL_BaseField::Create() {
   GetFiles().CreateFiles();
   SetRecordCount(GetRecordFile().maxRecID);
   OpenFiles();
-  DropIndexFile(true);
-  if (FBL_SecondaryIndex* const index = GetIndex()) {
+  GetIndex().DropIndexFile(true);
+  if (FBL_SecondaryIndex* const index = GetIndex().GetFile()) {
     FBL_OpenedFile opened(*index);  // builds it
     opened.Close();
   }
@@ -240,26 +228,8 @@ void FBL_BaseField::Create() {
 }
 
 void FBL_BaseField::SetFileIds(u16 position) {
-  FBL_FieldProperties& properties = *mProperties;
-  // The map for sorting is made again when needed. One that lay under the old position would be
-  // taken for that of the next field there.
-  if (properties.sortMap) DropSortHelper();
-  if (properties.mayHaveSortFile && mTable) {
-    const FBL_EmbededFile* const file =
-        properties.index ? properties.index.get() : properties.files.values.get();
-    if (file) MakeSortMap(0, file->GetId().position)->Drop();
-    properties.mayHaveSortFile = false;
-  }
-
-  properties.files.SetFileIds(position);
-  if (properties.index) {
-    FBL_FileId id = properties.index->GetId();
-    id.position = position;
-    FBL_SecondaryIndex::ClaimId(properties.index->GetContainer(), id);
-    properties.index->ChangeId(id);
-  } else {
-    AttachIndex();
-  }
+  GetIndex().SetFileId(position);
+  GetFiles().SetFileIds(position);
 }
 
 // ---- Calculated fields
@@ -309,7 +279,7 @@ void FBL_BaseField::SetMethodText(const char* text, bool store, bool compile) {
   if (properties.methodText) {
     if (IsSameFormula(*properties.methodText, formula)) return;
     if (mOwner) mOwner->DropDependentMethodIndexes(this);
-    DropIndexFile(true);
+    GetIndex().DropIndexFile(true);
   }
   properties.method = nullptr;
   properties.methodText = std::make_unique<FBL_String>(formula);
@@ -358,7 +328,7 @@ struct OldValueScope {
 bool FBL_BaseField::StoreChange(RecID record, bool keepsIndex) {
   const OldValueScope old{*this};
   bool isChanged = true;  // also when what is stored can't be read
-  TryIndex([&] {
+  GetIndex().TryIndex([&] {
     LoadOldValue();
     isChanged = IsChanged();
   });
@@ -366,24 +336,69 @@ bool FBL_BaseField::StoreChange(RecID record, bool keepsIndex) {
     mHasChanged = false;
     return false;
   }
-  if (keepsIndex) TryIndex([&] { IndexRemove(record, true); });
+  if (keepsIndex) GetIndex().TryIndex([&] { IndexRemove(record, true); });
   try {
     StoreRecord(record);
   } catch (...) {
-    GiveUpIndex();
+    GetIndex().GiveUpIndex();
     throw;
   }
-  if (keepsIndex) TryIndex([&] { IndexInsert(record, true); });
+  if (keepsIndex) GetIndex().TryIndex([&] { IndexInsert(record, true); });
   return true;
 }
 
 void FBL_BaseField::IndexRemoveStored(RecID record) {
   const OldValueScope old{*this};
-  TryIndex([&] {
+  GetIndex().TryIndex([&] {
     const FBL_StoredValues formulaInput(HasMethod());
-    if (GetIndex()) LoadOldValue();  // the current one may be unreadable
+    if (GetIndex().GetFile()) LoadOldValue();  // the current one may be unreadable
     IndexRemove(record, true);
   });
+}
+
+void FBL_BaseField::MakeKeys(RecID /*record*/, const void* value, FBL_KeyList& keys) {
+  MakeSearchKey(value, keys);
+}
+
+void FBL_BaseField::MakeSearchKey(const void* value, FBL_KeyList& keys) {
+  keys.Add(value, GetValueSize());
+}
+
+// None for NULL.
+FBL_SecondaryIndex::Keys FBL_BaseField::MakeCurrentKeys(RecID record) {
+  mKeys.Clear();
+  if (!HasMethod()) {
+    if (!IsNull()) MakeKeys(record, mValue, mKeys);
+    return mKeys.Keys();
+  }
+  std::vector<u8> value(GetValueSize() + 1);
+  if (CalculateMethod(record, value.data()) || !(GetFlags() & kNullable)) {
+    MakeKeys(record, value.data(), mKeys);
+  }
+  return mKeys.Keys();
+}
+
+void FBL_BaseField::IndexInsert(RecID record, bool dropSortHelper) {
+  if (record == 0) record = mCurrentRecID;
+  if (dropSortHelper) GetIndex().DropSortHelper();
+  if (FBL_SecondaryIndex* const index = GetIndex().GetFile()) {
+    index->InsertRecord(record, MakeCurrentKeys(record));
+  }
+}
+
+void FBL_BaseField::IndexRemove(RecID record, bool clearSortEntry) {
+  if (record == 0) record = mCurrentRecID;
+  if (clearSortEntry) GetIndex().ClearSortEntry(record);
+  FBL_SecondaryIndex* const index = GetIndex().GetFile();
+  if (!index) return;
+  if (!mHasOldValue) return index->RemoveRecord(record, MakeCurrentKeys(record));
+  mKeys.Clear();
+  if (!mIsOldNull) MakeKeys(record, mOldValue.data(), mKeys);
+  index->RemoveRecord(record, mKeys.Keys());
+}
+
+void FBL_BaseField::DefragmentIndex() {
+  GetIndex().DefragmentIndex();
 }
 
 void FBL_BaseField::LoadOldValue() {

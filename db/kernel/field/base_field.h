@@ -2,24 +2,19 @@
 #pragma once
 
 #include <cstring>
-#include <functional>
 #include <memory>
-#include <set>
-#include <string>
 #include <vector>
 
 #include "base/error.h"
+#include "base/language.h"
 #include "base/string.h"
 #include "base/type_codes.h"
 #include "field/condition.h"
 #include "field/field_context.h"
 #include "field/field_files.h"
+#include "field/field_index.h"
 #include "field/item.h"
-#include "index/secondary_index.h"
-#include "storage/bit_set_file.h"
 #include "storage/database.h"
-#include "storage/embedded_file.h"
-#include "storage/sort_map.h"
 
 enum FBL_FieldFlag : u16 {
   kIndexed = 0x1,
@@ -36,40 +31,19 @@ enum FBL_FieldFlag : u16 {
 // What a field shares with its clones, whose tables lie over the same files.
 struct FBL_FieldProperties : FBL_Sharable {
   explicit FBL_FieldProperties(FBL_BaseField& field) : files(field) {}
-  ~FBL_FieldProperties() override;  // closes the files, deletes none
 
   FBL_String name;
   u8 typeCode = 0;
   u16 flags = 0;
   FBL_FieldFiles files;
-  std::unique_ptr<FBL_SecondaryIndex> index;  // while the field is Indexed and attached
-  std::unique_ptr<FBL_SM> sortMap;
-  std::unique_ptr<OBL_Item> method;  // the formula, compiled where it was defined
+  std::unique_ptr<FBL_FieldIndex> index;  // always there
+  std::unique_ptr<OBL_Item> method;       // the formula, compiled where it was defined
   std::unique_ptr<FBL_String> methodText;
   RecID itemRow = 0;                    // the field's own row among the system items
   FBL_Handle<FBL_Sharable> kindObject;  // unused by the base
   bool isEvaluating = false;            // the formula is being computed
-  bool mayHaveSortFile = true;          // one from an earlier session may lie in the database
+  FBL_Language* language = nullptr;     // of the kinds that hold texts
 };
-
-// The keys of one value, as the index takes them. Valid until it is changed.
-class FBL_KeyList {
- public:
-  void Clear();
-  void Add(const void* key, u32 length);             // copied
-  void AddText(const char* characters, u32 length);  // length byte and at most 255 characters
-  u32 Count() const { return static_cast<u32>(mStarts.size()); }
-  FBL_SecondaryIndex::Keys Keys();
-
- private:
-  std::vector<u8> mBytes;
-  std::vector<u32> mStarts;
-  std::vector<const void*> mKeys;
-};
-
-// Keys of one field, copied.
-using FBL_KeySet =
-    std::set<std::string, std::function<bool(const std::string&, const std::string&)>>;
 
 // A field object holds the value of one record at a time: the current value, with its null flag and
 // a flag that tells whether it was changed since it was loaded or stored. The table moves it from
@@ -80,7 +54,7 @@ using FBL_KeySet =
 //
 // Searches go through the index; a field that has none becomes Indexed for good by its first
 // search. They leave the current value as it is.
-class FBL_BaseField : public FBL_IndexedField {
+class FBL_BaseField {
  public:
   FBL_BaseField(const FBL_BaseField&) = delete;
   FBL_BaseField& operator=(const FBL_BaseField&) = delete;
@@ -100,6 +74,7 @@ class FBL_BaseField : public FBL_IndexedField {
   FBL_BaseField* GetCloneSource() const { return mCloneSource; }  // itself unless cloned
   FBL_FieldProperties& GetProperties() const { return *mProperties; }
   FBL_FieldFiles& GetFiles() const { return mProperties->files; }
+  FBL_FieldIndex& GetIndex() const { return *mProperties->index; }
   FBL_ItemTable* GetItemTable() const;  // null before Attach and for temporary owners
 
   // Joins the table. With open it also compiles the formula and makes the objects of its files.
@@ -236,31 +211,11 @@ class FBL_BaseField : public FBL_IndexedField {
   // ---- The index
   virtual i32 Compare(const void* a, const void* b) const = 0;  // values
   i32 CompareValue(const void* other) const;  // the current value with another: 1, 0 or -1
-  FBL_SecondaryIndex* GetIndex();  // null when there is none; from now on it asks this field
-  // For a search: makes the field Indexed; null when it has no index then.
-  FBL_SecondaryIndex* GetSearchIndex();
-  void RequireKey() const;     // 326 when values of the table can't be read
-  virtual void AttachIndex();  // makes the index object of an Indexed field
-  virtual std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool unique);
-  virtual void CreateIndexFile();
-  virtual void DropIndexFile(bool alsoSortHelper);
-  virtual void RebuildIndex();
-  virtual bool EnsureIndexBuilt();  // false when there is no index
-  void FlushIndex();
-  virtual void DefragmentIndex();
+  void RequireKey() const;                    // 326 when values of the table can't be read
+  virtual void DefragmentIndex();             // with what else the kind can tidy up
   virtual void IndexInsert(RecID record, bool dropSortHelper);  // the current value
   virtual void IndexRemove(RecID record, bool clearSortEntry);  // the value kept aside, if any,
                                                                 // else the current one
-  // Does something that needs the index. When it fails the index goes: its next use makes it anew.
-  template <class F>
-  bool TryIndex(F&& change);
-  void GiveUpIndex();
-  // The same as IndexRemove for many records at once, whatever their values are.
-  void IndexRemoveRecords(const FBL_BitSet& records);
-  // The place of every record in the order of the values; null for kinds without such an order.
-  // Without build only a map that is still valid.
-  virtual FBL_SM* GetSortHelper(bool build);
-  void DropSortHelper();
 
   // ---- Files
   virtual void CreateStorageObjects(u16 position);
@@ -296,19 +251,12 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual bool DiagnoseRecords(FBL_String& details, bool verbose);
 
   // ---- For the index
-  u32 GetKeyLength(const void* key) const override;
-  u32 GetMaxKeyLength() const override;
-  i32 CompareKeys(const void* a, const void* b) const override { return Compare(a, b); }
-  u16 GetBucketCount() const override = 0;
-  u8 GetBucket(const void* key) const override = 0;
-  void SwapKey(void* key, bool toMachine) const override;
-  FBL_DataBase& GetIndexDataBase() const override;
-  FBL_DataBaseFile& GetRecordFile() const override;
-  FBL_CipherHandle GetIndexEncryptor() const override;
-  FBL_CipherHandle GetIndexDecryptor() const override;
-  FBL_String GetIndexName() const override;
-  void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task, const FBL_BitSet* records) override;
-  void OnIndexDeleted() override { DropSortHelper(); }
+  FBL_DataBaseFile& GetRecordFile() const { return mTable->GetRecordFile(); }
+  // The keys under which a value enters the index: itself, unless the kind says otherwise. None for
+  // values that are only to be counted.
+  virtual void MakeKeys(RecID record, const void* value, FBL_KeyList& keys);
+  // Turns a stored value of the other byte order into one of this machine, or back, in place.
+  virtual void SwapBytes(void* /*value*/, u32 /*size*/, bool /*toMachine*/) const {}
 
  protected:
   // A null name makes a field without properties, which CopyProperties must give it.
@@ -317,12 +265,11 @@ class FBL_BaseField : public FBL_IndexedField {
   // Kinds tell where they keep their current value.
   void SetValueStorage(void* value) { mValue = static_cast<u8*>(value); }
 
-  // Turns a stored value of the other byte order into one of this machine, or back, in place.
-  virtual void SwapBytes(void* /*value*/, u32 /*size*/, bool /*toMachine*/) const {}
-
-  // The keys under which a value enters the index: itself, unless the kind says otherwise. None for
-  // values that are only to be counted.
-  virtual void MakeKeys(RecID record, const void* value, FBL_KeyList& keys);
+  // Their index, unless they never have one.
+  template <class Index>
+  void UseIndex() {
+    if (mProperties) mProperties->index = std::make_unique<Index>(*this);
+  }
 
   // The one key that a search looks for, or a bound of it.
   virtual void MakeSearchKey(const void* value, FBL_KeyList& keys);
@@ -334,9 +281,6 @@ class FBL_BaseField : public FBL_IndexedField {
 
   // Whether changed properties can be written to the system items now.
   bool MayStoreItems() const;
-
-  // Not created yet; for kinds that build the map for sorting themselves.
-  std::unique_ptr<FBL_SM> MakeSortMap(u32 entryCount, u16 position) const;
 
   FBL_Handle<FBL_FieldProperties> mProperties;
   FBL_FieldTable* mTable = nullptr;
@@ -353,7 +297,6 @@ class FBL_BaseField : public FBL_IndexedField {
   std::unique_ptr<OBL_Item> mMethod;  // of an inherited field, over those that stand beside it
 
  private:
-  friend class FBL_ValueScan;
   class Conversion;
 
   // Marks a formula as being computed for a scope.
@@ -372,12 +315,7 @@ class FBL_BaseField : public FBL_IndexedField {
 
   void StoreFlagItems(u16 mask, i32 value);
 
-  void BuildIndexForFlags(u16 added);
-  void CheckNullsCanGo();
-
   FBL_SecondaryIndex::Keys MakeCurrentKeys(RecID record);  // until they are made again
-  FBL_SM* GetSortMap();
-  std::unique_ptr<FBL_SM> BuildSortMap(FBL_SecondaryIndex& index);
 
   FBL_KeyList mKeys;  // that enter or leave the index: keeps its memory for the next ones
   bool mComputesFromStored = false;
@@ -402,17 +340,6 @@ class FBL_StoredValues {
 
 inline bool FBL_BaseField::ShowsValueOf(RecID record) const {
   return record == mCurrentRecID && !FBL_StoredValues::AreWanted();
-}
-
-template <class F>
-bool FBL_BaseField::TryIndex(F&& change) {
-  try {
-    change();
-    return true;
-  } catch (const xFBL_Exception&) {
-    GiveUpIndex();
-    return false;
-  }
 }
 
 template <class F>

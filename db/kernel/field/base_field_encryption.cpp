@@ -5,22 +5,6 @@
 // The file with the values and the index are enciphered, the NULL marks and the map for sorting are
 // not.
 
-// A calculated field has no values of its own, but its index holds what is computed from others.
-
-FBL_CipherHandle FBL_BaseField::GetIndexEncryptor() const {
-  if (!IsMethod()) return GetFiles().GetEncryptor();
-  const FBL_SecondaryIndex* const index = mProperties->index.get();
-  if (index && index->GetWriteCipher()) return index->GetWriteCipher();
-  return mOwner ? mOwner->GetEncryptor() : nullptr;
-}
-
-FBL_CipherHandle FBL_BaseField::GetIndexDecryptor() const {
-  if (!IsMethod()) return GetFiles().GetDecryptor();
-  const FBL_SecondaryIndex* const index = mProperties->index.get();
-  if (index && index->GetReadCipher()) return index->GetReadCipher();
-  return mOwner ? mOwner->GetDecryptor() : nullptr;
-}
-
 bool FBL_BaseField::LacksKey() {
   return mOwner && !IsMethod() && mOwner->LacksKeyOf(*this);
 }
@@ -94,26 +78,16 @@ void FBL_BaseField::ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyH
 
 void FBL_BaseField::SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use) {
   if (FBL_EmbededFile* const file = GetFiles().GetEncipheredFile()) file->SetCipher(cipher, use);
-  if (FBL_SecondaryIndex* const index = GetIndex()) index->SetCipher(cipher, use);
+  if (FBL_SecondaryIndex* const index = GetIndex().GetFile()) index->SetCipher(cipher, use);
 }
 
 void FBL_BaseField::ReplaceCiphers(const FBL_CipherHandle& oldDecryptor,
                                    const FBL_CipherHandle& newEncryptor,
                                    const FBL_CipherHandle& newDecryptor) {
-  const FBL_CipherHandle decryptor = GetIndexDecryptor();
+  const FBL_CipherHandle decryptor = GetIndex().GetIndexDecryptor();
   if (!AreSameCipher(decryptor, oldDecryptor)) return;
   if (FBL_EmbededFile* const file = GetFiles().GetEncipheredFile()) {
     file->ChangeCipher(decryptor, newEncryptor, newDecryptor);
   }
-  FBL_SecondaryIndex* const index = GetIndex();
-  if (!index) return;
-  // It takes its ciphers when it is first used.
-  if (!index->GetWriteCipher()) index->SetCipher(decryptor, FBL_EmbededFile::kDecryptor);
-  try {
-    index->ChangeCipher(decryptor, newEncryptor, newDecryptor);
-  } catch (const xFBL_Exception&) {  // then it builds itself anew
-    index->Delete();
-    index->SetCipher(newEncryptor, FBL_EmbededFile::kEncryptor);
-    index->SetCipher(newDecryptor, FBL_EmbededFile::kDecryptor);
-  }
+  GetIndex().ChangeCipher(decryptor, newEncryptor, newDecryptor);
 }

@@ -10,13 +10,6 @@ void FBL_BaseField::RequireKey() const {
   if (mOwner) mOwner->RequireKey();
 }
 
-FBL_SecondaryIndex* FBL_BaseField::GetSearchIndex() {
-  RequireKey();
-  if (!(mProperties->flags & kIndexed)) SetFlag(kIndexed, true);
-  AttachIndex();
-  return GetIndex();
-}
-
 // ---- Values
 
 std::unique_ptr<FBL_BitSet> FBL_BaseField::FindValue(const void* value) {
@@ -32,58 +25,25 @@ std::unique_ptr<FBL_ArraySet> FBL_BaseField::FindValueSorted(const void* value) 
 // The values are their own keys. Kinds that have others search in a way of their own.
 std::unique_ptr<FBL_BitSet> FBL_BaseField::FindRange(const void* low, bool includeLow,
                                                      const void* high, bool includeHigh) {
-  FBL_SecondaryIndex* const index = GetSearchIndex();
+  FBL_SecondaryIndex* const index = GetIndex().GetFileForSearch();
   if (!index) return mTable ? mTable->MakeEmptySet() : std::make_unique<FBL_BitSet>(0);
   return index->FindRange(low, includeLow, high, includeHigh);
 }
 
 std::unique_ptr<FBL_ArraySet> FBL_BaseField::FindRangeSorted(const void* low, bool includeLow,
                                                              const void* high, bool includeHigh) {
-  FBL_SecondaryIndex* const index = GetSearchIndex();
+  FBL_SecondaryIndex* const index = GetIndex().GetFileForSearch();
   if (!index) return std::make_unique<FBL_ArraySet>();
   return index->FindRangeSorted(low, includeLow, high, includeHigh);
 }
 
 FBL_RecordLists FBL_BaseField::FindEachValue(std::span<const void* const> values) {
-  FBL_SecondaryIndex* const index = GetSearchIndex();
-  FBL_RecordLists found(static_cast<u32>(values.size()));
-  if (!index) return found;
-
-  struct Entry {
-    u64 rank;
-    u32 value;
-  };
-  std::vector<Entry> entries;
-  entries.reserve(values.size());
-  for (const void* const value : values) {
-    entries.push_back({GetRank(value), static_cast<u32>(entries.size())});
-  }
-  const auto isLess = [&](const Entry& a, const Entry& b) {
-    if (a.rank != b.rank) return a.rank < b.rank;
-    return CompareKeys(values[a.value], values[b.value]) < 0;
-  };
-  std::sort(entries.begin(), entries.end(), isLess);
-
-  std::vector<const void*> keys;
-  std::vector<u32> first;  // of the values with each key
-  for (u32 i = 0; i < entries.size(); ++i) {
-    if (i != 0 && !isLess(entries[i - 1], entries[i])) continue;
-    keys.push_back(values[entries[i].value]);
-    first.push_back(entries[i].value);
-  }
-  index->VisitKeys(keys,
-                   [&](u32 n, std::span<const RecID> records) { found.Extend(first[n], records); });
-  u32 n = 0;
-  for (const Entry& entry : entries) {
-    if (n + 1 < first.size() && first[n + 1] == entry.value) ++n;
-    found.Share(entry.value, first[n]);
-  }
-  return found;
+  return GetIndex().FindEachKey(values);
 }
 
 bool FBL_BaseField::ContainsValue(u32* count) {
   if (count) *count = 0;
-  FBL_SecondaryIndex* const index = GetSearchIndex();
+  FBL_SecondaryIndex* const index = GetIndex().GetFileForSearch();
   UpdateCalculatedValue();
   if (!index || IsNull()) return false;
   FBL_KeyList key;
@@ -93,7 +53,7 @@ bool FBL_BaseField::ContainsValue(u32* count) {
 
 bool FBL_BaseField::IsTaken(RecID except) {
   if (!(GetFlags() & kUnique)) return false;
-  FBL_SecondaryIndex* const index = GetSearchIndex();
+  FBL_SecondaryIndex* const index = GetIndex().GetFileForSearch();
   if (!index) return false;
   for (const void* const key : MakeCurrentKeys(mCurrentRecID)) {
     const RecID holder = index->FindRecord(key);
@@ -103,12 +63,13 @@ bool FBL_BaseField::IsTaken(RecID except) {
 }
 
 bool FBL_BaseField::IsTakenBeside(const FBL_BitSet& changing, FBL_KeySet& others) {
-  FBL_SecondaryIndex* const index = GetSearchIndex();
+  FBL_SecondaryIndex* const index = GetIndex().GetFileForSearch();
   if (!index) return false;
   for (const void* const key : MakeCurrentKeys(mCurrentRecID)) {
     const RecID holder = index->FindRecord(key);
     if (holder != 0 && !changing.Include(holder)) return true;
-    if (!others.emplace(static_cast<const char*>(key), GetKeyLength(key)).second) return true;
+    if (!others.emplace(static_cast<const char*>(key), GetIndex().GetKeyLength(key)).second)
+      return true;
   }
   return false;
 }

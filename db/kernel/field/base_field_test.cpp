@@ -143,9 +143,9 @@ TEST_F(BaseFieldTest, UniqueOverDuplicatesChangesNothing) {
     EXPECT_THROW(field.SetFlag(kUnique, true), xFBL_FieldIsUnique);
     EXPECT_EQ(field.GetFlags(), flags);
     EXPECT_EQ(database.items.GetItemInt(row, kItemUnique), 0);
-    EXPECT_EQ(field.GetIndex() != nullptr, isIndexed);
+    EXPECT_EQ(field.GetIndex().GetFile() != nullptr, isIndexed);
   }
-  EXPECT_TRUE(field.GetIndex()->Exists());
+  EXPECT_TRUE(field.GetIndex().GetFile()->Exists());
   EXPECT_EQ(Find(field, SQL_Condition::kEqual, "5"), (Records{1, 4}));
 
   table.GoTo(4);
@@ -182,26 +182,26 @@ TEST_F(BaseFieldTest, NullableCanBeAddedAndTakenBack) {
 
 TEST_F(BaseFieldTest, TheSortMapFollowsTheIndex) {
   auto& field = table.Add<BF_LONG>("Number", kIndexed | kNullable);
-  EXPECT_EQ(field.GetSortHelper(true), nullptr);  // no records
+  EXPECT_EQ(field.GetIndex().GetSortHelper(true), nullptr);  // no records
   AddValues(field, {"5", nullptr, "-7", "5", "9"});
-  EXPECT_EQ(field.GetSortHelper(false), nullptr);
+  EXPECT_EQ(field.GetIndex().GetSortHelper(false), nullptr);
   const auto places = [](FBL_BaseField& of) {
     std::vector<u32> found;
-    FBL_SM* const map = of.GetSortHelper(true);
+    FBL_SM* const map = of.GetIndex().GetSortHelper(true);
     for (u32 n = 1; n < map->EntryCount(); ++n) found.push_back(map->GetEntry(n));
     return found;
   };
   EXPECT_EQ(places(field), (std::vector<u32>{3, 1, 2, 3, 4}));
   table.GoTo(1);
   table.DeleteRecord();
-  ASSERT_NE(field.GetSortHelper(false), nullptr);
-  EXPECT_EQ(field.GetSortHelper(false)->GetEntry(1), 0u);
+  ASSERT_NE(field.GetIndex().GetSortHelper(false), nullptr);
+  EXPECT_EQ(field.GetIndex().GetSortHelper(false)->GetEntry(1), 0u);
 
   // One from an earlier session goes as well when a record is added.
   table.Reopen();
   table.Get(1).SetFromText("100");
   table.AddRecord();
-  EXPECT_EQ(table.Get(1).GetSortHelper(false), nullptr);
+  EXPECT_EQ(table.Get(1).GetIndex().GetSortHelper(false), nullptr);
   EXPECT_EQ(places(table.Get(1)), (std::vector<u32>{5, 1, 2, 3, 4}));
 }
 
@@ -422,8 +422,8 @@ TEST_F(BaseFieldTest, FilesMoveWithThePosition) {
   auto& first = table.Add<BF_LONG>("First", kIndexed | kNullable);
   auto& second = table.Add<BF_LONG>("Second", kIndexed | kNullable);
   AddValues(second, {"5", nullptr});
-  second.GetSortHelper(true);
-  first.DropIndexFile(true);
+  second.GetIndex().GetSortHelper(true);
+  first.GetIndex().DropIndexFile(true);
   first.DeleteFiles();
   first.DeleteItems();
   table.RemoveField(&first);

@@ -51,7 +51,9 @@ std::unique_ptr<FBL_BitSet> MakeEmptySet(const FBL_BaseField& field) {
 
 template <class Base>
 FBL_BinaryField<Base>::FBL_BinaryField(const char* name, u8 typeCode, u16 maxLength, u16 flags)
-    : Base(name, typeCode, maxLength, flags & ~kNeverSet) {}
+    : Base(name, typeCode, maxLength, flags & ~kNeverSet) {
+  this->template UseIndex<FBL_FieldIndex>();
+}
 
 // ---- The current value
 

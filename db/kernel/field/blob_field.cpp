@@ -44,6 +44,7 @@ BF_BLOB::BF_BLOB(const char* name, u16 flags) : BF_BLOB(name, kTypeBLOB, flags) 
 
 BF_BLOB::BF_BLOB(const char* name, u8 typeCode, u16 flags)
     : BF_ULONG(name, typeCode, flags & ~kNeverSet) {
+  UseIndex<FBL_FieldIndex>();
   Join(MakeSharable<Family>());
 }
 

@@ -82,10 +82,6 @@ class BF_BLOB : public BF_ULONG {
   }
   bool HasKeyOfItsOwn(const void* /*value*/) const override { return false; }
   std::unique_ptr<FBL_BitSet> FindNulls() override;
-  std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool /*unique*/) override {
-    return nullptr;
-  }
-  FBL_SM* GetSortHelper(bool /*build*/) override { return nullptr; }
 
   void CreateStorageObjects(u16 position) override;
   void DeleteFiles() override;
@@ -120,7 +116,6 @@ class BF_BLOB : public BF_ULONG {
     u32 segmentSize = 1024;
     i16 compressionLevel = 9;
   };
-  const std::vector<BF_BLOB*>& GetFamily() const { return mFamily->members; }
 
  private:
   bool IsCompressed() const { return (GetFlags() & kCompressed) != 0; }

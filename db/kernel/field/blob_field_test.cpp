@@ -283,7 +283,7 @@ TEST_F(BlobFieldTest, RefusesIndexesAndNullMarks) {
   EXPECT_EQ(field.GetFlags() & (kIndexed | kUnique | kUniqueMark | kNullable), 0);
   EXPECT_EQ(field.GetValueSize(), 4u);
   EXPECT_EQ(field.GetMaxTextLength(), 0xFFFFFFFF);
-  EXPECT_EQ(field.GetSortHelper(true), nullptr);
+  EXPECT_EQ(field.GetIndex().GetSortHelper(true), nullptr);
   field.SetSegmentSize(100, true);
   EXPECT_EQ(field.GetSegmentSize(), 128u);
   database.items.SetIntValue(field.GetProperties().itemRow, kItemSegment, 100);

@@ -17,10 +17,36 @@ bool IsTrue(const void* value) {
 
 }  // namespace
 
+// The bits are one already.
+class BF_BOOL::Index : public FBL_FieldIndex {
+ public:
+  explicit Index(BF_BOOL& field) : FBL_FieldIndex(field), mBits(field) {}
+  void DropIndexFile(bool alsoSortHelper) override {
+    if (alsoSortHelper) DropSortHelper();
+  }
+  bool EnsureIndexBuilt() override { return true; }
+
+ protected:
+  bool HasOrder() const override { return true; }
+  std::unique_ptr<FBL_SM> BuildSortMap() override {
+    const auto records = mBits.FindTrue();
+    return MakeFilledMap([&records](FBL_SM& map) {
+      for (RecID record = 1; record < map.EntryCount(); ++record) {
+        map.SetEntry(record, records->Include(record) ? 2 : 1);
+      }
+      map.Flush();
+    });
+  }
+
+ private:
+  BF_BOOL& mBits;
+};
+
 BF_BOOL::BF_BOOL(const char* name, u16 flags)
     : FBL_BaseField(name, kTypeBoolean, (flags & ~kNeverSet) | kIndexed | kValueFile) {
   SetValueStorage(&mBit);
   mIsNull = false;
+  if (mProperties) mProperties->index = std::make_unique<Index>(*this);
 }
 
 FBL_BitSetFile* BF_BOOL::GetBits() const {
@@ -36,7 +62,7 @@ void BF_BOOL::SetColumn(const void* bytes, u32 size) {
   bits->Write(bytes, std::min(size, bits->StoredBytes()));
   bits->SetLength(bits->GetLength());  // so that it forgets the byte that it read last
   opened.Close();
-  DropSortHelper();
+  GetIndex().DropSortHelper();
 }
 
 // ---- The current value
@@ -161,40 +187,6 @@ bool BF_BOOL::ContainsValue(u32* count) {
 
 i32 BF_BOOL::Compare(const void* a, const void* b) const {
   return *static_cast<const u8*>(a) - *static_cast<const u8*>(b);
-}
-
-u8 BF_BOOL::GetBucket(const void* key) const {
-  return *static_cast<const u8*>(key);
-}
-
-void BF_BOOL::DropIndexFile(bool alsoSortHelper) {
-  if (alsoSortHelper) DropSortHelper();
-}
-
-FBL_SM* BF_BOOL::GetSortHelper(bool build) {
-  if (FBL_SM* const valid = FBL_BaseField::GetSortHelper(false)) return valid;
-  if (!build || !mTable || !GetRecordFile().IsOpen()) return nullptr;
-  const RecID highest = GetRecordFile().maxRecID;
-  if (highest == 0) return nullptr;
-
-  const auto records = FindTrue();
-  auto map = MakeSortMap(highest + 1, GetFiles().GetPosition());
-  try {
-    map->Create();
-    map->Open();
-    for (RecID record = 1; record <= highest; ++record) {
-      map->SetEntry(record, records->Include(record) ? 2 : 1);
-    }
-    map->Flush();
-  } catch (...) {
-    try {
-      map->Drop();
-    } catch (const xFBL_Exception&) {  // what led here says more
-    }
-    throw;
-  }
-  mProperties->sortMap = std::move(map);
-  return mProperties->sortMap.get();
 }
 
 // ---- Files

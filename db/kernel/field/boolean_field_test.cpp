@@ -39,8 +39,8 @@ TEST_F(BooleanFieldTest, IsAlwaysIndexedAndNothingElse) {
   field.SetFlag(kUnique | kNullable, true);
   field.ClearFlag(kIndexed, true);
   EXPECT_EQ(field.GetFlags(), flags);
-  EXPECT_TRUE(field.EnsureIndexBuilt());
-  EXPECT_FALSE(field.GetIndex());
+  EXPECT_TRUE(field.GetIndex().EnsureIndexBuilt());
+  EXPECT_FALSE(field.GetIndex().GetFile());
 }
 
 TEST_F(BooleanFieldTest, FileGrowsWithTheRecords) {
@@ -103,7 +103,7 @@ TEST_F(BooleanFieldTest, FindsRanges) {
 TEST_F(BooleanFieldTest, KeepsAMapForSortingAndTakesAWholeColumn) {
   Add({false, true, false, true, true, false, false, false, true});
   const auto places = [&] {
-    FBL_SM* const map = field.GetSortHelper(true);
+    FBL_SM* const map = field.GetIndex().GetSortHelper(true);
     std::vector<u32> entries;
     for (u32 i = 0; i < map->EntryCount(); ++i) entries.push_back(map->GetEntry(i));
     return entries;

@@ -107,7 +107,7 @@ void FBL_BaseField::Conversion::CheckUnique() {
     FBL_FieldFiles& source;
   } const nulls(mNew, mOld);
 
-  const std::unique_ptr<FBL_SecondaryIndex> probe = mField.CreateIndexObject(true);
+  const std::unique_ptr<FBL_SecondaryIndex> probe = mField.GetIndex().CreateIndexObject(true);
   if (!probe) return;
   FBL_FileId id = probe->GetId();
   id.kind |= 0x8000;
@@ -157,9 +157,9 @@ void FBL_BaseField::ConvertFrom(FBL_BaseField& source, bool dropSourceIndex) {
   if (!(old.flags & kValueFile) || !old.files.values) return;
   Conversion(*this, source).Run();
   if (dropSourceIndex) {
-    source.DropIndexFile(true);
-    source.DropSortHelper();
-    source.mProperties->index = nullptr;
+    source.GetIndex().DropIndexFile(true);
+    source.GetIndex().DropSortHelper();
+    source.GetIndex().DetachIndex();
   }
 }
 

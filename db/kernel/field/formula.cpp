@@ -66,21 +66,21 @@ void FBL_ApplyFormula::Run() {
 
   if (const u32 count = mRecords->Count(); count != 0) {
     mField.RequireKey();
-    mField.AttachIndex();
+    mField.GetIndex().AttachIndex();
     // The index of a Unique field is needed to tell which values are taken.
-    const bool hasIndex = mField.GetIndex() != nullptr;
+    const bool hasIndex = mField.GetIndex().GetFile() != nullptr;
     const bool updatesTogether = hasIndex && !(mField.GetFlags() & kUnique) && !IsObserved() &&
                                  FBL_SecondaryIndex::AreMany(count, table.recordCount);
-    mField.DropSortHelper();
+    mField.GetIndex().DropSortHelper();
     if (FBL_FieldOwner* const owner = mField.GetOwner()) owner->DropDependentMethodIndexes(&mField);
     if (updatesTogether) {
       ApplyTogether(count);
     } else {
-      mField.EnsureIndexBuilt();
+      mField.GetIndex().EnsureIndexBuilt();
       ApplyToAll(count, hasIndex);
     }
     mField.GetFiles().Flush();
-    mField.FlushIndex();
+    if (FBL_SecondaryIndex* const index = mField.GetIndex().GetFile()) index->Flush();
   }
   if (GetState() != kRunning) return;
   Notify(100);
@@ -92,9 +92,9 @@ void FBL_ApplyFormula::ApplyTogether(u32 count) {
   try {
     mChanged = std::make_unique<FBL_BitSet>(mRecords->BitCount());
     ApplyToAll(count, false);
-    mField.GetIndex()->UpdateRecords(*mChanged, *this);
+    mField.GetIndex().GetFile()->UpdateRecords(*mChanged, *this);
   } catch (...) {
-    mField.DropIndexFile(true);
+    mField.GetIndex().DropIndexFile(true);
     throw;
   }
 }

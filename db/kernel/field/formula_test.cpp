@@ -64,7 +64,7 @@ TEST_F(FormulaTest, StoresValuesAndKeepsTheIndex) {
   EXPECT_EQ(*field.GetString(9), "500");  // still at record 10
   Replace(field, &value, Records(41, 100));
   EXPECT_EQ(field.FindValue(&value)->Count(), 89u);
-  EXPECT_EQ(field.GetIndex()->GetKeyCount(), 100u);
+  EXPECT_EQ(field.GetIndex().GetFile()->GetKeyCount(), 100u);
 
   auto ordered = std::make_unique<FBL_ArraySet>();
   for (const RecID record : {50, 3, 3}) ordered->Append(record);
@@ -72,7 +72,7 @@ TEST_F(FormulaTest, StoresValuesAndKeepsTheIndex) {
   Replace(field, nullptr, std::move(ordered));
   EXPECT_EQ(field.FindNulls()->Count(), 2u);
   EXPECT_EQ(field.FindValue(&value)->Count(), 87u);
-  EXPECT_EQ(field.GetIndex()->GetKeyCount(), 100u);
+  EXPECT_EQ(field.GetIndex().GetFile()->GetKeyCount(), 100u);
   EXPECT_EQ(*field.GetString(9), "77");  // a changed value stays
 }
 

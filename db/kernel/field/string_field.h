@@ -24,7 +24,7 @@ class BF_STRING : public FBL_BaseField {
   // Unique field would no longer differ; 627 for a length that the kind can't have.
   void SetMaxLength(u16 length, bool store);
 
-  const FBL_Language& GetLanguage() const { return *mLanguage; }
+  const FBL_Language& GetLanguage() const { return *mProperties->language; }
   void SetLanguage(FBL_Language* language, bool store);  // the index is built anew when next used
   void SetLanguageByName(const char* name, bool store);
 
@@ -70,22 +70,12 @@ class BF_STRING : public FBL_BaseField {
   std::unique_ptr<FBL_BitSet> FindByRegEx(const char* pattern, bool caseSensitive) override;
 
   i32 Compare(const void* a, const void* b) const override;
-  std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool unique) override;
-  FBL_SM* GetSortHelper(bool build) override;
-
-  u32 GetKeyLength(const void* key) const override;
-  u32 GetMaxKeyLength() const override { return 255; }
-  i32 CompareKeys(const void* a, const void* b) const override;
-  u64 GetRank(const void* key) const override;
-  u16 GetBucketCount() const override { return 0; }
-  u8 GetBucket(const void* /*key*/) const override { return 0; }
-  void SwapKey(void* key, bool toMachine) const override;
+  void SwapBytes(void* value, u32 size, bool toMachine) const override;
+  void MakeKeys(RecID record, const void* value, FBL_KeyList& keys) override;
 
  protected:
   BF_STRING(const char* name, u8 typeCode, u16 maxLength, u16 flags);
 
-  void SwapBytes(void* value, u32 size, bool toMachine) const override;
-  void MakeKeys(RecID record, const void* value, FBL_KeyList& keys) override;
   void MakeSearchKey(const void* value, FBL_KeyList& keys) override;
 
   bool IsIndexedByWords() const { return (GetFlags() & kIndexByWords) != 0; }
@@ -94,7 +84,7 @@ class BF_STRING : public FBL_BaseField {
   virtual void AdoptLength(u16 length);
 
  private:
-  // Field objects over the same values: their lengths and languages change together.
+  // Field objects over the same values: their lengths change together.
   struct Family : FBL_Sharable {
     std::vector<BF_STRING*> members;
   };
@@ -106,6 +96,5 @@ class BF_STRING : public FBL_BaseField {
 
   FBL_Handle<Family> mFamily;
   std::vector<u8> mBuffer;  // the current value; room for the value form of every subclass
-  FBL_Language* mLanguage;
   u16 mMaxLength;
 };

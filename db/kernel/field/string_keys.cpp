@@ -43,13 +43,17 @@ void AddTextKeys(std::string_view text, bool byWords, const FBL_Language& langua
   }
 }
 
-i32 CompareTextKeys(const void* a, const void* b, const FBL_Language& language) {
-  return language.Compare(TextOfKey(a), TextOfKey(b));
+std::unique_ptr<FBL_SecondaryIndex> FBL_TextIndex::CreateIndexObject(bool unique) {
+  return MakeFile(FBL_SecondaryIndex::Kind::kString, unique && !IsByWords());
+}
+
+i32 FBL_TextIndex::CompareKeys(const void* a, const void* b) const {
+  return mLanguage->Compare(TextOfKey(a), TextOfKey(b));
 }
 
 // The first eight characters, where the order is that of their codes.
-u64 RankTextKey(const void* key, const FBL_Language& language) {
-  if (!language.IsBinary()) return 0;
+u64 FBL_TextIndex::GetRank(const void* key) const {
+  if (!mLanguage->IsBinary()) return 0;
   const std::string_view text = TextOfKey(key);
   u64 rank = 0;
   for (u32 i = 0; i < sizeof rank; ++i) {
@@ -58,7 +62,7 @@ u64 RankTextKey(const void* key, const FBL_Language& language) {
   return rank;
 }
 
-void SwapTextKey(void* key, bool toMachine) {
+void FBL_TextIndex::SwapKey(void* key, bool toMachine) const {
   u8* const bytes = static_cast<u8*>(key);
   if (toMachine) {
     FBL_ForeignCharsToNative(bytes + 1, bytes[0]);
@@ -74,7 +78,7 @@ FBL_TextSearch::FBL_TextSearch(FBL_BaseField& field, const FBL_Language& languag
     : mField(field),
       mLanguage(language),
       mReadText(std::move(readText)),
-      mIndex(field.GetSearchIndex()) {}
+      mIndex(field.GetIndex().GetFileForSearch()) {}
 
 std::unique_ptr<FBL_BitSet> FBL_TextSearch::MakeEmptySet() const {
   return std::make_unique<FBL_BitSet>(mField.GetTable() ? mField.GetRecordFile().maxRecID : 0);

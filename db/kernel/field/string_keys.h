@@ -18,13 +18,27 @@ constexpr u32 kMaxKeyText = 255;
 void AddTextKeys(std::string_view text, bool byWords, const FBL_Language& language,
                  FBL_KeyList& keys);
 
-i32 CompareTextKeys(const void* a, const void* b, const FBL_Language& language);
+// In the order of the field's language. By words it has no place for each record.
+class FBL_TextIndex : public FBL_FieldIndex {
+ public:
+  explicit FBL_TextIndex(FBL_BaseField& field)
+      : FBL_FieldIndex(field), mLanguage(field.GetProperties().language) {}
 
-// Ascends with the keys, as far as it tells them apart.
-u64 RankTextKey(const void* key, const FBL_Language& language);
+  std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool unique) override;
+  u32 GetKeyLength(const void* key) const override { return *static_cast<const u8*>(key) + 1u; }
+  u32 GetMaxKeyLength() const override { return kMaxKeyText; }
+  i32 CompareKeys(const void* a, const void* b) const override;
+  u64 GetRank(const void* key) const override;
+  void SwapKey(void* key, bool toMachine) const override;
 
-// For databases in the other byte order, in place.
-void SwapTextKey(void* key, bool toMachine);
+ protected:
+  bool HasOrder() const override { return !IsByWords(); }
+
+ private:
+  bool IsByWords() const { return (mField.GetFlags() & kIndexByWords) != 0; }
+
+  FBL_Language* const& mLanguage;  // as it is now
+};
 
 // Finds the records of a field by their texts. A missing bound is open. Sorted results are in the
 // order of the texts, each record once; by words it stands where its first word found stands.

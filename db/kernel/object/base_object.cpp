@@ -163,7 +163,7 @@ std::vector<OBL_BaseObject*> OBL_BaseObject::GetLinkedObjects() const {
 void OBL_BaseObject::RebuildIndexes() {
   RequireKey();
   FBL_WholeChange change(GetStoredDataBase());
-  for (FBL_BaseField* const field : mOwnTable->GetFields()) field->RebuildIndex();
+  for (FBL_BaseField* const field : mOwnTable->GetFields()) field->GetIndex().RebuildIndex();
   change.Finish();
 }
 

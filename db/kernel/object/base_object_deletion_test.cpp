@@ -174,7 +174,7 @@ TEST_F(DeletionTest, ManyTogetherGoLikeOneByOne) {
       const std::string text = "text " + std::to_string(i * 7 % 900);
       Add(object, {number.c_str(), text.c_str(), text.c_str(), std::to_string(i % 3).c_str()});
     }
-    object.FindField("B")->GetSortHelper(true);
+    object.FindField("B")->GetIndex().GetSortHelper(true);
     return object;
   };
   Object& together = fill("Together");
@@ -187,7 +187,8 @@ TEST_F(DeletionTest, ManyTogetherGoLikeOneByOne) {
       EXPECT_EQ(
           Records(together.FindField(field)->FindRangeSorted(nullptr, true, nullptr, true).get()),
           Records(single.FindField(field)->FindRangeSorted(nullptr, true, nullptr, true).get()));
-      EXPECT_EQ(together.FindField(field)->GetIndex()->GetKeyCount(), single.GetRecordCount());
+      EXPECT_EQ(together.FindField(field)->GetIndex().GetFile()->GetKeyCount(),
+                single.GetRecordCount());
     }
     FBL_String report;
     EXPECT_TRUE(together.Diagnose(report, true)) << report.CString();

@@ -211,9 +211,10 @@ void OBL_BaseObject::ReplaceFieldCiphers(const std::vector<FBL_BaseField*>& fiel
   std::vector<Change> done;
   try {
     for (FBL_BaseField* const field : fields) {
-      if (!AreSameCipher(field->GetIndexDecryptor(), oldDecryptor) || LacksFieldKey(*field))
+      if (!AreSameCipher(field->GetIndex().GetIndexDecryptor(), oldDecryptor) ||
+          LacksFieldKey(*field))
         continue;
-      const FBL_CipherHandle encryptor = field->GetIndexEncryptor();
+      const FBL_CipherHandle encryptor = field->GetIndex().GetIndexEncryptor();
       field->ReplaceCiphers(oldDecryptor, newEncryptor, newDecryptor);
       done.push_back({field, encryptor});
     }

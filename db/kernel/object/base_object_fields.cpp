@@ -214,8 +214,8 @@ void OBL_BaseObject::DeleteForGood(FBL_BaseField* field, u16 position) {
   DropDependentMethodIndexes(field);
   const Recompiling formulas(*this);
   RemoveFromChildren(*field);
-  field->DropIndexFile(true);
-  field->DropSortHelper();
+  field->GetIndex().DropIndexFile(true);
+  field->GetIndex().DropSortHelper();
   field->DeleteFiles();
   field->DeleteItems();
   mOwnTable->RemoveField(field);
@@ -270,7 +270,7 @@ void OBL_BaseObject::DropMethodIndexes(std::vector<FBL_BaseField*> changed, bool
         continue;
       }
       changed.push_back(field);
-      if (alsoOwn) field->DropIndexFile(true);
+      if (alsoOwn) field->GetIndex().DropIndexFile(true);
     }
   }
   for (OBL_BaseObject* const child : mChildren) {

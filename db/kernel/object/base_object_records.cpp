@@ -44,8 +44,8 @@ std::unique_ptr<FBL_ArraySet> OBL_BaseObject::MapToOwnTable(std::unique_ptr<FBL_
   if (level == 0) throw xFBL_Exception(kErrorAssertionFailed);
   for (u32 below = level + 1; below <= mTables.Count(); ++below) {
     BF_TablePTR* const pointer = mTables.GetItem(below)->GetTablePtrField();
-    pointer->EnsureIndexBuilt();
-    records = pointer->GetIndex()->FindByKeySet(*records);
+    pointer->GetIndex().EnsureIndexBuilt();
+    records = pointer->GetIndex().GetFile()->FindByKeySet(*records);
     if (!records) records = std::make_unique<FBL_ArraySet>();
   }
   return records;

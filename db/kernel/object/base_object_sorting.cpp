@@ -42,13 +42,13 @@ class OBL_BaseObject::SortKeys {
       mMap = mOwn.get();
       return;
     }
-    mMap = field.GetSortHelper(true);
+    mMap = field.GetIndex().GetSortHelper(true);
     u32 level = object.mTables.IndexOf(table);
     while (mMap && level < object.mTables.Count()) {
       OBL_ObjectTable& below = *object.mTables.GetItem(++level);
       auto mapped = MakeMap(below, static_cast<u16>(kOwnPosition + level));
-      below.GetTablePtrField()->EnsureIndexBuilt();
-      below.GetTablePtrField()->GetIndex()->MapThrough(*mMap, *mapped);
+      below.GetTablePtrField()->GetIndex().EnsureIndexBuilt();
+      below.GetTablePtrField()->GetIndex().GetFile()->MapThrough(*mMap, *mapped);
       mOwn = std::move(mapped);
       mMap = mOwn.get();
     }

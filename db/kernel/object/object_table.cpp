@@ -98,7 +98,7 @@ void OBL_ObjectTable::AdoptOldPointers() {
     mTablePtr->SetValue(&part);
     mTablePtr->StoreRecord(record);
   }
-  mTablePtr->DropIndexFile(true);
+  mTablePtr->GetIndex().DropIndexFile(true);
   opened.Close();
   old.Delete();
 }
@@ -179,7 +179,7 @@ FBL_BaseField* OBL_ObjectTable::ChangeFieldType(FBL_BaseField* field, u8 newType
   mOwner.ReplaceField(*field, *replacement);
   mDataBase.RunForGood([&] { replacement->Replace(*field); });
   replacement->SetOwner(&mOwner);
-  replacement->AttachIndex();
+  replacement->GetIndex().AttachIndex();
   return replacement;
 }
 

@@ -12,7 +12,7 @@ void FBL_IndexedTable::OpenOrCreate() {
 void FBL_IndexedTable::Create() {
   FBL_Table::Create();
   for (FBL_BaseField* const field : mFields) {
-    field->TryIndex([&] { field->CreateIndexFile(); });
+    field->GetIndex().TryIndex([&] { field->GetIndex().CreateIndexFile(); });
   }
 }
 
@@ -25,39 +25,39 @@ void FBL_IndexedTable::VerifyIndexes() {
   if (!mDataBase.ChecksIndexes()) return;
   for (FBL_BaseField* const field : mFields) {
     const auto open = [&] {
-      field->AttachIndex();
-      FBL_SecondaryIndex* const index = field->GetIndex();
+      field->GetIndex().AttachIndex();
+      FBL_SecondaryIndex* const index = field->GetIndex().GetFile();
       if (!index) return;
       FBL_OpenedFile opened(*index);
       opened.Close();
     };
-    if (!field->TryIndex(open)) field->TryIndex(open);
-    field->TryIndex([&] { field->GetSortHelper(false); });
+    if (!field->GetIndex().TryIndex(open)) field->GetIndex().TryIndex(open);
+    field->GetIndex().TryIndex([&] { field->GetIndex().GetSortHelper(false); });
   }
 }
 
 void FBL_IndexedTable::DropAllIndexes() {
-  for (FBL_BaseField* const field : mFields) field->DropIndexFile(true);
+  for (FBL_BaseField* const field : mFields) field->GetIndex().DropIndexFile(true);
 }
 
 bool FBL_IndexedTable::DropNonUniqueIndexes() {
   bool hasUnique = false;
   for (FBL_BaseField* const field : mFields) {
-    field->AttachIndex();
-    const FBL_SecondaryIndex* const index = field->GetIndex();
+    field->GetIndex().AttachIndex();
+    const FBL_SecondaryIndex* const index = field->GetIndex().GetFile();
     if (!index) continue;
     if (index->IsUnique()) {
       hasUnique = true;
     } else {
-      field->DropIndexFile(true);
-      field->GetProperties().index = nullptr;
+      field->GetIndex().DropIndexFile(true);
+      field->GetIndex().DetachIndex();
     }
   }
   return hasUnique;
 }
 
 void FBL_IndexedTable::OpenIndexes() {
-  for (FBL_BaseField* const field : mFields) field->AttachIndex();
+  for (FBL_BaseField* const field : mFields) field->GetIndex().AttachIndex();
 }
 
 // ---- Unique values
@@ -85,7 +85,7 @@ void FBL_IndexedTable::CheckUniqueFrom(u16 position) {
 RecID FBL_IndexedTable::AddRecord() {
   const RecID record = FBL_Table::AddRecord();
   for (FBL_BaseField* const field : mFields) {
-    field->TryIndex([&] { field->IndexInsert(record, true); });
+    field->GetIndex().TryIndex([&] { field->IndexInsert(record, true); });
   }
   return record;
 }
@@ -103,7 +103,7 @@ void FBL_IndexedTable::StoreChanges() {
     if (field->HasMethod() && field->IsMethodDirty()) computed.push_back(field);
   }
   for (FBL_BaseField* const field : computed) {
-    field->TryIndex([&] { field->EnsureIndexBuilt(); });
+    field->GetIndex().TryIndex([&] { field->GetIndex().EnsureIndexBuilt(); });
     field->IndexRemoveStored(mCurrentRecord);
   }
   try {
@@ -112,11 +112,11 @@ void FBL_IndexedTable::StoreChanges() {
     }
     for (FBL_BaseField* const field : computed) field->StoreRecord(mCurrentRecord);
   } catch (...) {
-    for (FBL_BaseField* const field : computed) field->GiveUpIndex();
+    for (FBL_BaseField* const field : computed) field->GetIndex().GiveUpIndex();
     throw;
   }
   for (FBL_BaseField* const field : computed) {
-    field->TryIndex([&] {
+    field->GetIndex().TryIndex([&] {
       const FBL_StoredValues formulaInput;
       field->IndexInsert(mCurrentRecord, true);
     });
@@ -127,14 +127,15 @@ void FBL_IndexedTable::DeleteRecord(bool force) {
   if (!MayChangeCurrent(!force)) return;
   for (FBL_BaseField* const field : mFields) {
     if (IsStored(*field) && field->HasChanged()) {
-      field->TryIndex([&] { field->LoadRecord(mCurrentRecord); });
+      field->GetIndex().TryIndex([&] { field->LoadRecord(mCurrentRecord); });
     }
   }
   for (FBL_BaseField* const field : mFields) field->IndexRemoveStored(mCurrentRecord);
   try {
     FBL_Table::DeleteRecord(true);
   } catch (...) {
-    for (FBL_BaseField* const field : mFields) field->GiveUpIndex();  // the record may have stayed
+    for (FBL_BaseField* const field : mFields)
+      field->GetIndex().GiveUpIndex();  // the record may have stayed
     throw;
   }
 }
@@ -142,12 +143,13 @@ void FBL_IndexedTable::DeleteRecord(bool force) {
 void FBL_IndexedTable::DeleteRecords(const FBL_BitSet& records) {
   if (records.IsEmpty() || IsReadOnly()) return;
   for (FBL_BaseField* const field : mFields) {
-    field->TryIndex([&] { field->IndexRemoveRecords(records); });
+    field->GetIndex().TryIndex([&] { field->GetIndex().IndexRemoveRecords(records); });
   }
   try {
     FBL_Table::DeleteRecords(records);
   } catch (...) {
-    for (FBL_BaseField* const field : mFields) field->GiveUpIndex();  // some records have stayed
+    for (FBL_BaseField* const field : mFields)
+      field->GetIndex().GiveUpIndex();  // some records have stayed
     throw;
   }
 }

@@ -303,7 +303,7 @@ void OBL_CursorTable_Indirect::CheckUniqueMethods(u32 entry) {
   for (FBL_BaseField* const field : object.GetFields(OBL_BaseObject::kMethodFields)) {
     if (!(field->GetFlags() & kUnique)) continue;
     computed.emplace_back(field, [field](const std::string& a, const std::string& b) {
-      return field->CompareKeys(a.data(), b.data()) < 0;
+      return field->GetIndex().CompareKeys(a.data(), b.data()) < 0;
     });
   }
   if (computed.empty()) return;

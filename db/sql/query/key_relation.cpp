@@ -66,7 +66,8 @@ class OBL_RdbRelation::Side {
     if (IsRecID()) return;
     if (IsByWords()) return CollectTexts();
     if (!(field->GetFlags() & kIndexed)) field->SetFlag(kIndexed, true);
-    if (field->EnsureIndexBuilt() && field->GetIndex()) mOpenedIndex.emplace(*field->GetIndex());
+    if (field->GetIndex().EnsureIndexBuilt() && field->GetIndex().GetFile())
+      mOpenedIndex.emplace(*field->GetIndex().GetFile());
   }
   void EndSearch() {
     mOpenedIndex.reset();
