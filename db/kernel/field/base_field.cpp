@@ -4,6 +4,7 @@
 
 #include "base/error.h"
 #include "base/value_text.h"
+#include "field/evaluation.h"
 #include "field/field_items.h"
 #include "platform/ascii.h"
 
@@ -176,6 +177,26 @@ void FBL_BaseField::SetNullBit(RecID record) {
   if (GetFiles().IsNullRecord(record)) GetFiles().StoreNullBit(record, false);
 }
 
+// ---- Keys
+
+// An index made of what can't be read would stay.
+void FBL_BaseField::RequireKey() const {
+  if (mOwner) mOwner->RequireKey();
+}
+
+bool FBL_BaseField::LacksKey() {
+  return mOwner && !IsMethod() && mOwner->LacksKeyOf(*this);
+}
+
+void FBL_BaseField::RequireOwnKey() {
+  if (LacksKey()) throw xFBL_WrongEncryptionKey();
+}
+
+void FBL_BaseField::SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use) {
+  if (FBL_EmbededFile* const file = GetFiles().GetEncipheredFile()) file->SetCipher(cipher, use);
+  if (FBL_SecondaryIndex* const index = GetIndex().GetFile()) index->SetCipher(cipher, use);
+}
+
 // ---- Files
 
 void FBL_BaseField::CreateStorageObjects(u16 position) {
@@ -188,7 +209,7 @@ void FBL_BaseField::CreateStorageObjects(u16 position) {
     }
     files.CreateNullsFile();
   }
-  InheritEncryption();
+  if (mCloneSource == this) GetFiles().InheritEncryption();
 }
 
 void FBL_BaseField::DeleteFiles() {
@@ -267,7 +288,7 @@ bool FBL_BaseField::IsMethodDirty() {
   FBL_FieldProperties& properties = *mProperties;
   const OBL_Item* const method = GetMethod();
   if (!method || properties.isEvaluating) return false;
-  const EvaluationMark mark(properties);
+  const FBL_EvaluationMark mark(properties);
   return method->IsDirty();
 }
 

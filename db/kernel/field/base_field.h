@@ -1,49 +1,15 @@
 // The base of every field kind: one column of a table.
 #pragma once
 
-#include <cstring>
 #include <memory>
 #include <vector>
 
-#include "base/error.h"
-#include "base/language.h"
-#include "base/string.h"
 #include "base/type_codes.h"
 #include "field/condition.h"
 #include "field/field_context.h"
-#include "field/field_files.h"
-#include "field/field_index.h"
-#include "field/item.h"
+#include "field/field_properties.h"
+#include "field/stored_values.h"
 #include "storage/database.h"
-
-enum FBL_FieldFlag : u16 {
-  kIndexed = 0x1,
-  kUnique = 0x2,      // sets Indexed too
-  kUniqueMark = 0x4,  // goes with Unique in stored flag words
-  kNullable = 0x10,
-  kIndexByWords = 0x20,  // string and text kinds
-  kCompressed = 0x40,    // BLOB kinds
-  kValueFile = 0x100,    // the field stores its values; clear for calculated fields
-  kConstant = 0x200,     // formulas may not change the values
-  kIsMethod = 0x400,     // the values are computed from a formula
-};
-
-// What a field shares with its clones, whose tables lie over the same files.
-struct FBL_FieldProperties : FBL_Sharable {
-  explicit FBL_FieldProperties(FBL_BaseField& field) : files(field) {}
-
-  FBL_String name;
-  u8 typeCode = 0;
-  u16 flags = 0;
-  FBL_FieldFiles files;
-  std::unique_ptr<FBL_FieldIndex> index;  // always there
-  std::unique_ptr<OBL_Item> method;       // the formula, compiled where it was defined
-  std::unique_ptr<FBL_String> methodText;
-  RecID itemRow = 0;                    // the field's own row among the system items
-  FBL_Handle<FBL_Sharable> kindObject;  // unused by the base
-  bool isEvaluating = false;            // the formula is being computed
-  FBL_Language* language = nullptr;     // of the kinds that hold texts
-};
 
 // A field object holds the value of one record at a time: the current value, with its null flag and
 // a flag that tells whether it was changed since it was loaded or stored. The table moves it from
@@ -80,7 +46,7 @@ class FBL_BaseField {
   // Joins the table. With open it also compiles the formula and makes the objects of its files.
   virtual void Attach(FBL_FieldTable* table, bool open, bool noCompile = false);
   // Becomes a clone: shares the properties of the source, which must be of the same kind.
-  virtual void CopyProperties(FBL_BaseField& source, FBL_FieldTable* table);
+  void CopyProperties(FBL_BaseField& source, FBL_FieldTable* table);
   virtual void CopyKindProperties(FBL_BaseField& /*source*/) {}
 
   // ---- The current value
@@ -134,7 +100,9 @@ class FBL_BaseField {
   // it uses hold for their current record, and it is NULL while this field is on no record.
   void ComputeFromStoredValues() { mComputesFromStored = true; }
   // For formulas: whether the field's current value is the one to take for a record.
-  bool ShowsValueOf(RecID record) const;
+  bool ShowsValueOf(RecID record) const {
+    return record == mCurrentRecID && !FBL_StoredValues::AreWanted();
+  }
   bool IsMethodDirty();
   void SetMethodText(const char* text, bool store, bool compile);
   void CompileMethod();  // over the fields of its table
@@ -150,13 +118,14 @@ class FBL_BaseField {
   // of a calculated field what its formula gives now.
   virtual void LoadOldValue();
   virtual bool IsChanged();  // the current value differs from the one kept
-  virtual void FreeOldValue();
+  void FreeOldValue();
   bool HasOldValue() const { return mHasOldValue; }
 
   // ---- Flags and properties. With store the change is written to the system items
-  virtual u16 GetFlags() const { return mProperties->flags; }
+  u16 GetFlags() const { return mProperties->flags; }
   virtual void SetFlag(u16 mask, bool store);    // 344 and nothing changed: values aren't Unique
   virtual void ClearFlag(u16 mask, bool store);  // the same when NULLs would become equal values
+  bool MayStoreItems() const;                    // now
   virtual void LoadItems(FBL_ItemTable& items);
   virtual RecID StoreItems();
   virtual void DeleteItems();
@@ -182,20 +151,14 @@ class FBL_BaseField {
   // For Unique fields: whether a record other than this one holds the current value. Never for
   // NULL.
   virtual bool IsTaken(RecID except);
-  // For records that change together: whether one that isn't among them holds the current value, or
-  // one that came before, whose keys stand in the set.
-  bool IsTakenBeside(const FBL_BitSet& changing, FBL_KeySet& others);
   virtual std::unique_ptr<FBL_BitSet> FindNulls();
-  std::unique_ptr<FBL_BitSet> FindNotNulls();
   // Null from kinds that can't answer; 305 for a pattern that is none.
-  virtual std::unique_ptr<FBL_BitSet> FindByPattern(const char*, bool /*caseSensitive*/) {
-    return nullptr;
-  }
   virtual std::unique_ptr<FBL_BitSet> FindByRegEx(const char*, bool /*caseSensitive*/) {
     return nullptr;
   }
-  // One leaf of a condition, its negation left aside; null when this kind can't answer it.
-  virtual std::unique_ptr<FBL_BitSet> FindByCondition(const SQL_Condition* node);
+  std::unique_ptr<FBL_BitSet> FindByPattern(const char* pattern, bool caseSensitive) {
+    return FindByRegEx(pattern, caseSensitive);
+  }
   // Drops the records that don't satisfy the condition by reading their values: better than a
   // search when there are few. False, and nothing happened, when that can't be told from a value.
   // Like any search it makes the field Indexed, and fails where the index can't be built.
@@ -206,14 +169,13 @@ class FBL_BaseField {
   // ---- Queries as a person types them, see query_parser.h; only tests ask them
   void SetPendingQuery(std::unique_ptr<FBL_String> text) { mPendingQuery = std::move(text); }
   const FBL_String* GetPendingQuery() const { return mPendingQuery.get(); }
-  virtual std::unique_ptr<FBL_BitSet> SearchByPendingQuery();  // null when there is none
 
   // ---- The index
   virtual i32 Compare(const void* a, const void* b) const = 0;  // values
   i32 CompareValue(const void* other) const;  // the current value with another: 1, 0 or -1
   void RequireKey() const;                    // 326 when values of the table can't be read
   virtual void DefragmentIndex();             // with what else the kind can tidy up
-  virtual void IndexInsert(RecID record, bool dropSortHelper);  // the current value
+  void IndexInsert(RecID record, bool dropSortHelper);          // the current value
   virtual void IndexRemove(RecID record, bool clearSortEntry);  // the value kept aside, if any,
                                                                 // else the current one
 
@@ -224,11 +186,11 @@ class FBL_BaseField {
   virtual void OpenFiles();
   virtual void CloseFiles();
   virtual void Create();  // the storage of a new field, and its items
-  virtual void SetFileIds(u16 position);
+  void SetFileIds(u16 position);
   // Takes over the stored values of a field of another kind, and the flags that this kind allows.
   // For a new field that is in no table yet; the source's files are deleted once this field's are
   // complete.
-  virtual void ConvertFrom(FBL_BaseField& source, bool dropSourceIndex);
+  void ConvertFrom(FBL_BaseField& source, bool dropSourceIndex);
   // After ConvertFrom: takes over what else the source has, its place among the system items, its
   // NULLs and formula. The caller puts it in the source's place in the table, calls AttachIndex and
   // deletes the source.
@@ -237,16 +199,10 @@ class FBL_BaseField {
   // ---- Encryption
   bool LacksKey();       // its own values are enciphered, and their key hasn't been given
   void RequireOwnKey();  // 326 then
-  virtual void InheritEncryption();
-  virtual bool IsEncrypted();
-  virtual void SetEncryption(const FBL_KeyHandle& key);
-  virtual void ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey);
   virtual void SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use);
-  void ReplaceCiphers(const FBL_CipherHandle& oldDecryptor, const FBL_CipherHandle& newEncryptor,
-                      const FBL_CipherHandle& newDecryptor);
 
   // ---- The diagnosis report: true when nothing was found
-  virtual bool Diagnose(FBL_String& report, bool verbose);
+  bool Diagnose(FBL_String& report, bool verbose);
   virtual bool DiagnoseEmpty(FBL_String& details, bool verbose);
   virtual bool DiagnoseRecords(FBL_String& details, bool verbose);
 
@@ -254,6 +210,7 @@ class FBL_BaseField {
   FBL_DataBaseFile& GetRecordFile() const { return mTable->GetRecordFile(); }
   // The keys under which a value enters the index: itself, unless the kind says otherwise. None for
   // values that are only to be counted.
+  FBL_SecondaryIndex::Keys MakeCurrentKeys(RecID record);  // valid until they are made again
   virtual void MakeKeys(RecID record, const void* value, FBL_KeyList& keys);
   // Turns a stored value of the other byte order into one of this machine, or back, in place.
   virtual void SwapBytes(void* /*value*/, u32 /*size*/, bool /*toMachine*/) const {}
@@ -274,13 +231,11 @@ class FBL_BaseField {
   // The one key that a search looks for, or a bound of it.
   virtual void MakeSearchKey(const void* value, FBL_KeyList& keys);
 
-  // For CalculateMethod: hands the formula to compute(OBL_Item&), which writes to out. False, and
-  // GetValueSize zero bytes in out, when the result is NULL, there is no formula, or this is it.
+  // For CalculateMethod, in evaluation.h: hands the formula to compute(OBL_Item&), which writes to
+  // out. False, and GetValueSize zero bytes in out, when the result is NULL, there is no formula,
+  // or this is it.
   template <class F>
   bool Evaluate(void* out, F&& compute);
-
-  // Whether changed properties can be written to the system items now.
-  bool MayStoreItems() const;
 
   FBL_Handle<FBL_FieldProperties> mProperties;
   FBL_FieldTable* mTable = nullptr;
@@ -299,60 +254,6 @@ class FBL_BaseField {
  private:
   class Conversion;
 
-  // Marks a formula as being computed for a scope.
-  class EvaluationMark {
-   public:
-    explicit EvaluationMark(FBL_FieldProperties& properties) : mFlag(properties.isEvaluating) {
-      mFlag = true;
-    }
-    EvaluationMark(const EvaluationMark&) = delete;
-    EvaluationMark& operator=(const EvaluationMark&) = delete;
-    ~EvaluationMark() { mFlag = false; }
-
-   private:
-    bool& mFlag;
-  };
-
-  void StoreFlagItems(u16 mask, i32 value);
-
-  FBL_SecondaryIndex::Keys MakeCurrentKeys(RecID record);  // until they are made again
-
   FBL_KeyList mKeys;  // that enter or leave the index: keeps its memory for the next ones
   bool mComputesFromStored = false;
 };
-
-// Formulas read the fields' current values for the current record: those may not be stored yet, or
-// another object may have changed the record since. For a scope they get the stored ones for every
-// record, as keys of an index need them.
-class FBL_StoredValues {
- public:
-  explicit FBL_StoredValues(bool areWanted = true) : mAreWanted(areWanted) { sScopes += areWanted; }
-  FBL_StoredValues(const FBL_StoredValues&) = delete;
-  FBL_StoredValues& operator=(const FBL_StoredValues&) = delete;
-  ~FBL_StoredValues() { sScopes -= mAreWanted; }
-
-  static bool AreWanted() { return sScopes != 0; }
-
- private:
-  static thread_local u32 sScopes;  // that want them
-  const bool mAreWanted;
-};
-
-inline bool FBL_BaseField::ShowsValueOf(RecID record) const {
-  return record == mCurrentRecID && !FBL_StoredValues::AreWanted();
-}
-
-template <class F>
-bool FBL_BaseField::Evaluate(void* out, F&& compute) {
-  FBL_FieldProperties& properties = *mProperties;
-  OBL_Item* const method = GetMethod();
-  const bool isNowhere = mComputesFromStored && mCurrentRecID == 0;
-  if (method && !properties.isEvaluating && !isNowhere) {
-    const EvaluationMark mark(properties);
-    const FBL_StoredValues formulaInput(mComputesFromStored);
-    compute(*method);
-    if (!method->IsNull()) return true;
-  }
-  std::memset(out, 0, GetValueSize());
-  return false;
-}

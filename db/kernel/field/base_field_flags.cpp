@@ -22,6 +22,16 @@ constexpr FlagItem kFlagItems[] = {
     {kIndexByWords, kItemByWords}, {kCompressed, kItemCompressed},
 };
 
+void StoreFlagItems(FBL_BaseField& field, u16 mask, i32 value) {
+  if (!field.MayStoreItems()) return;
+  field.GetDataBase()->RunForGood([&] {
+    for (const auto& [flag, item] : kFlagItems) {
+      if (mask & flag)
+        field.GetItemTable()->SetIntValue(field.GetProperties().itemRow, item, value);
+    }
+  });
+}
+
 // NULL can stand in a Unique field more than once, the blank value that takes its place can't.
 void CheckNullsCanGo(FBL_BaseField& field) {
   if (!field.GetTable() || !field.GetRecordFile().IsOpen()) return;
@@ -58,7 +68,7 @@ void FBL_BaseField::SetFlag(u16 mask, bool store) {
     mProperties->flags = before;
     throw;
   }
-  if (store) StoreFlagItems(mask, 1);
+  if (store) StoreFlagItems(*this, mask, 1);
   change.Finish();
 }
 
@@ -70,7 +80,7 @@ void FBL_BaseField::ClearFlag(u16 mask, bool store) {
   if ((removed & kNullable) && (properties.flags & ~mask & kUnique)) CheckNullsCanGo(*this);
   FBL_WholeChange change(store ? GetStoredDataBase() : nullptr);
   properties.flags &= ~mask;
-  if (store) StoreFlagItems(mask, 0);  // building the index can fail
+  if (store) StoreFlagItems(*this, mask, 0);  // building the index can fail
 
   GetIndex().OnFlagsRemoved(removed);
   if ((removed & kNullable) && properties.files.nulls) {
@@ -83,15 +93,6 @@ void FBL_BaseField::ClearFlag(u16 mask, bool store) {
 
 bool FBL_BaseField::MayStoreItems() const {
   return GetItemTable() && mProperties->itemRow != 0 && !mTable->GetDataBase().IsReadOnly();
-}
-
-void FBL_BaseField::StoreFlagItems(u16 mask, i32 value) {
-  if (!MayStoreItems()) return;
-  GetDataBase()->RunForGood([&] {
-    for (const auto& [flag, item] : kFlagItems) {
-      if (mask & flag) GetItemTable()->SetIntValue(mProperties->itemRow, item, value);
-    }
-  });
 }
 
 void FBL_BaseField::SetName(const char* name, bool store) {

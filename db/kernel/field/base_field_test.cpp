@@ -3,6 +3,7 @@
 #include <map>
 #include <random>
 
+#include "field/field_search.h"
 #include "field/field_test_support.h"
 #include "field/numeric_field.h"
 
@@ -55,7 +56,7 @@ class BaseFieldTest : public FieldTest {
 
   Records Find(FBL_BaseField& field, SQL_Condition::Operator op, const char* value = "") {
     const SQL_Condition node(op, &field, value);
-    const auto found = field.FindByCondition(&node);
+    const auto found = FindByCondition(field, &node);
     return found ? Items(*found) : Records{99999};
   }
 
@@ -123,7 +124,7 @@ TEST_F(BaseFieldTest, ConditionsFindRecords) {
   EXPECT_EQ(Find(field, SQL_Condition::kIsNull), (Records{2}));
   EXPECT_EQ(Find(field, SQL_Condition::kIsNotNull), (Records{1, 3, 4, 5}));
   const SQL_Condition begins(SQL_Condition::kBeginsWith, &field, "5");
-  EXPECT_EQ(field.FindByCondition(&begins), nullptr);
+  EXPECT_EQ(FindByCondition(field, &begins), nullptr);
 
   // The first search has made it Indexed for good.
   EXPECT_TRUE(field.GetFlags() & kIndexed);
@@ -377,23 +378,23 @@ TEST_F(BaseFieldTest, KeysProtectTheValues) {
   };
   auto& field = table.Add<BF_LONG>("Number", kIndexed);
   AddValues(field, {"5", "7"});
-  EXPECT_THROW(field.SetEncryption(makeKey("one")), xFBL_WrongEncryptionKey);
-  field.ChangeEncryption(nullptr, makeKey("one"));
-  EXPECT_TRUE(field.IsEncrypted());
-  EXPECT_THROW(field.ChangeEncryption(makeKey("two"), nullptr), xFBL_WrongEncryptionKey);
+  EXPECT_THROW(field.GetFiles().SetEncryption(makeKey("one")), xFBL_WrongEncryptionKey);
+  field.GetFiles().ChangeEncryption(nullptr, makeKey("one"));
+  EXPECT_TRUE(field.GetFiles().IsEncrypted());
+  EXPECT_THROW(field.GetFiles().ChangeEncryption(makeKey("two"), nullptr), xFBL_WrongEncryptionKey);
   EXPECT_EQ(Find(field, SQL_Condition::kEqual, "7"), (Records{2}));
 
   table.Reopen();
-  EXPECT_TRUE(table.Get(1).IsEncrypted());
-  EXPECT_THROW(table.Get(1).SetEncryption(makeKey("two")), xFBL_WrongEncryptionKey);
-  table.Get(1).SetEncryption(makeKey("one"));
+  EXPECT_TRUE(table.Get(1).GetFiles().IsEncrypted());
+  EXPECT_THROW(table.Get(1).GetFiles().SetEncryption(makeKey("two")), xFBL_WrongEncryptionKey);
+  table.Get(1).GetFiles().SetEncryption(makeKey("one"));
   table.GoTo(2);
   EXPECT_EQ(*table.Get(1).GetString(9), "7");
   EXPECT_EQ(Find(table.Get(1), SQL_Condition::kEqual, "5"), (Records{1}));
 
-  table.Get(1).ChangeEncryption(makeKey("one"), nullptr);
+  table.Get(1).GetFiles().ChangeEncryption(makeKey("one"), nullptr);
   table.Reopen();
-  EXPECT_FALSE(table.Get(1).IsEncrypted());
+  EXPECT_FALSE(table.Get(1).GetFiles().IsEncrypted());
   table.GoTo(1);
   EXPECT_EQ(*table.Get(1).GetString(9), "5");
 }

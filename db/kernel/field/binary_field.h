@@ -39,7 +39,6 @@ class FBL_BinaryField : public Base {
                                               const FBL_String* high, bool includeHigh) override;
   std::unique_ptr<FBL_BitSet> FindBeginsWith(const char* /*text*/) override { return nullptr; }
   bool ContainsValue(u32* count) override;
-  std::unique_ptr<FBL_BitSet> FindByPattern(const char* pattern, bool caseSensitive) override;
   std::unique_ptr<FBL_BitSet> FindByRegEx(const char* pattern, bool caseSensitive) override;
 
   i32 Compare(const void* a, const void* b) const override;  // as bytes; the shorter one first

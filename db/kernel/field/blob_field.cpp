@@ -14,6 +14,7 @@
 #include "base/error.h"
 #include "base/hex_text.h"
 #include "base/value_text.h"
+#include "field/evaluation.h"
 #include "field/field_items.h"
 #include "field/value_scan.h"
 #include "storage/compressor.h"

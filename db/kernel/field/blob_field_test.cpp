@@ -379,11 +379,11 @@ TEST_F(BlobFieldTest, NewKeysKeepTheValues) {
   };
   Write(field, "secret");
   table.AddRecord();
-  field.ChangeEncryption(nullptr, makeKey("one"));
-  EXPECT_THROW(field.ChangeEncryption(nullptr, makeKey("two")), xFBL_WrongEncryptionKey);
+  field.GetFiles().ChangeEncryption(nullptr, makeKey("one"));
+  EXPECT_THROW(field.GetFiles().ChangeEncryption(nullptr, makeKey("two")), xFBL_WrongEncryptionKey);
   EXPECT_EQ(CodeOf([&] { table.Reopen(); }), 301);  // the BLOB file can't be read yet
   auto& reopened = table.Get<BF_BLOB>(1);
-  reopened.SetEncryption(makeKey("one"));
+  reopened.GetFiles().SetEncryption(makeKey("one"));
   table.GoTo(1);
   EXPECT_EQ(Read(reopened), "secret");
 }

@@ -4,6 +4,7 @@
 
 #include "base/error.h"
 #include "base/value_text.h"
+#include "field/evaluation.h"
 #include "field/number_conversion.h"
 #include "field/value_scan.h"
 
@@ -198,7 +199,7 @@ void BF_BOOL::CreateStorageObjects(u16 position) {
     mProperties->files.values =
         std::make_unique<FBL_BitSetFile>(GetFiles().ChooseContainerFile(false), id, 0);
   }
-  InheritEncryption();
+  if (mCloneSource == this) GetFiles().InheritEncryption();
 }
 
 void BF_BOOL::SetRecordCount(u32 maxRecID) {

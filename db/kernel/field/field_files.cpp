@@ -117,21 +117,3 @@ void FBL_FieldFiles::DropNullsFile() {
   if (nulls) nulls->Delete();
   nulls = nullptr;
 }
-
-// ---- Ciphers
-
-FBL_EmbededFile* FBL_FieldFiles::GetEncipheredFile() const {
-  const FBL_ValueForm form = FormOf(mField.GetTypeCode());
-  const bool isApart = form == FBL_ValueForm::kBlob || form == FBL_ValueForm::kLongText;
-  return isApart ? second.get() : values.get();
-}
-
-FBL_CipherHandle FBL_FieldFiles::GetEncryptor() const {
-  const FBL_EmbededFile* const file = GetEncipheredFile();
-  return file ? file->GetWriteCipher() : nullptr;
-}
-
-FBL_CipherHandle FBL_FieldFiles::GetDecryptor() const {
-  const FBL_EmbededFile* const file = GetEncipheredFile();
-  return file ? file->GetReadCipher() : nullptr;
-}

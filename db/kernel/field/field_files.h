@@ -47,6 +47,13 @@ class FBL_FieldFiles {
   FBL_EmbededFile* GetEncipheredFile() const;
   FBL_CipherHandle GetEncryptor() const;
   FBL_CipherHandle GetDecryptor() const;
+  void InheritEncryption();  // the ciphers of the owner, unless there are some
+  bool IsEncrypted() const;
+  void SetEncryption(const FBL_KeyHandle& key);  // the key of what is enciphered; 326: another one
+  void ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey);
+  // Nothing for a field with another key.
+  void ReplaceCiphers(const FBL_CipherHandle& oldDecryptor, const FBL_CipherHandle& newEncryptor,
+                      const FBL_CipherHandle& newDecryptor);
 
  private:
   template <class F>

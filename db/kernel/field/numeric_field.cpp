@@ -1,6 +1,7 @@
 #include "field/numeric_field.h"
 
 #include "base/byte_order.h"
+#include "field/evaluation.h"
 #include "field/number_conversion.h"
 #include "field/number_index.h"
 

@@ -9,6 +9,7 @@
 #include "base/error.h"
 #include "base/value_text.h"
 #include "field/character_table.h"
+#include "field/evaluation.h"
 #include "field/field_factory.h"
 #include "field/field_items.h"
 #include "field/regex_formula.h"
@@ -361,10 +362,6 @@ bool BF_STRING::ContainsValue(u32* count) {
 
 bool BF_STRING::IsTaken(RecID except) {
   return !IsIndexedByWords() && FBL_BaseField::IsTaken(except);
-}
-
-std::unique_ptr<FBL_BitSet> BF_STRING::FindByPattern(const char* pattern, bool caseSensitive) {
-  return FindByRegExpr(*this, pattern, caseSensitive);
 }
 
 std::unique_ptr<FBL_BitSet> BF_STRING::FindByRegEx(const char* pattern, bool caseSensitive) {

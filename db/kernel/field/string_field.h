@@ -66,7 +66,6 @@ class BF_STRING : public FBL_BaseField {
   std::unique_ptr<FBL_BitSet> FindBeginsWith(const char* text) override;
   bool ContainsValue(u32* count) override;  // false when indexed by words
   bool IsTaken(RecID except) override;
-  std::unique_ptr<FBL_BitSet> FindByPattern(const char* pattern, bool caseSensitive) override;
   std::unique_ptr<FBL_BitSet> FindByRegEx(const char* pattern, bool caseSensitive) override;
 
   i32 Compare(const void* a, const void* b) const override;

@@ -396,7 +396,7 @@ TEST_F(StringFieldTest, ChangingTheKeyEnciphersValuesAnew) {
   FBL_KeyHandle key;
   for (const char* const text : {"first", "second"}) {
     const FBL_KeyHandle next = MakeSharable<FBL_EncryptionKey>(text, 6);
-    field.ChangeEncryption(key, next);
+    field.GetFiles().ChangeEncryption(key, next);
     EXPECT_EQ(field.GetProperties().files.second->GetReadCipher(), nullptr);
     AddTexts(field, {text});
     key = next;

@@ -249,10 +249,6 @@ bool BF_TEXT::IsTaken(RecID except) {
   return !IsIndexedByWords() && BF_BLOB::IsTaken(except);
 }
 
-std::unique_ptr<FBL_BitSet> BF_TEXT::FindByPattern(const char* pattern, bool caseSensitive) {
-  return FindByRegExpr(*this, pattern, caseSensitive);
-}
-
 std::unique_ptr<FBL_BitSet> BF_TEXT::FindByRegEx(const char* pattern, bool caseSensitive) {
   return FindByRegExpr(*this, pattern, caseSensitive);
 }

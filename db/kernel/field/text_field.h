@@ -48,7 +48,6 @@ class BF_TEXT : public BF_BLOB {
   std::unique_ptr<FBL_BitSet> FindBeginsWith(const char* text) override;
   bool ContainsValue(u32* count) override;  // false when indexed by words
   bool IsTaken(RecID except) override;
-  std::unique_ptr<FBL_BitSet> FindByPattern(const char* pattern, bool caseSensitive) override;
   std::unique_ptr<FBL_BitSet> FindByRegEx(const char* pattern, bool caseSensitive) override;
 
   i32 Compare(const void* a, const void* b) const override;  // two texts

@@ -133,7 +133,7 @@ void BF_VarChar::DefragmentIndex() {
 
 void BF_VarChar::UpgradeValueFile() {
   FBL_VarCharFile* const file = GetValueFile();
-  if (!file || !file->Exists() || (IsEncrypted() && !GetFiles().GetDecryptor())) return;
+  if (!file || !file->Exists() || (GetFiles().IsEncrypted() && !GetFiles().GetDecryptor())) return;
   FBL_OpenedFile opened(*file);
   file->ConvertPages();
   opened.Close();

@@ -75,8 +75,8 @@ void OBL_BaseObject::RequireKey() {
 
 bool OBL_BaseObject::LacksKeyOf(FBL_BaseField& field) {
   if (!LacksKey()) return false;
-  const bool isEncrypted =
-      field.GetTypeCode() == kTypeTablePtr ? mDataBase.IsEncrypted() : field.IsEncrypted();
+  const bool isEncrypted = field.GetTypeCode() == kTypeTablePtr ? mDataBase.IsEncrypted()
+                                                                : field.GetFiles().IsEncrypted();
   return (isEncrypted && !field.GetFiles().GetEncryptor()) || LacksFieldKey(field);
 }
 
@@ -215,13 +215,13 @@ void OBL_BaseObject::ReplaceFieldCiphers(const std::vector<FBL_BaseField*>& fiel
           LacksFieldKey(*field))
         continue;
       const FBL_CipherHandle encryptor = field->GetIndex().GetIndexEncryptor();
-      field->ReplaceCiphers(oldDecryptor, newEncryptor, newDecryptor);
+      field->GetFiles().ReplaceCiphers(oldDecryptor, newEncryptor, newDecryptor);
       done.push_back({field, encryptor});
     }
   } catch (...) {
     mDataBase.RunForGood([&] {
       for (const Change& change : done) {
-        change.field->ReplaceCiphers(newDecryptor, change.encryptor, oldDecryptor);
+        change.field->GetFiles().ReplaceCiphers(newDecryptor, change.encryptor, oldDecryptor);
       }
     });
     throw;

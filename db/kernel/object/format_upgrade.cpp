@@ -227,7 +227,7 @@ bool OBL_DataBase::UpgradeFieldStorage(OBL_BaseObject& object) {
     auto* const text = dynamic_cast<BF_VarChar*>(field);
     auto* const blob = dynamic_cast<BF_BLOB*>(field);
     if ((!text && !blob) || object.GetRecordCount() == 0) continue;
-    if (field->IsEncrypted() && !field->GetFiles().GetDecryptor()) {
+    if (field->GetFiles().IsEncrypted() && !field->GetFiles().GetDecryptor()) {
       isComplete = false;
     } else if (text) {
       text->UpgradeValueFile();

@@ -1,6 +1,7 @@
 #include "table/indexed_table.h"
 
 #include "base/error.h"
+#include "field/field_search.h"
 
 // ---- The files
 
@@ -163,7 +164,7 @@ std::unique_ptr<FBL_BitSet> FBL_IndexedTable::FindByFieldQueries() {
       field->SetPendingQuery(nullptr);  // it would join the next search
       continue;
     }
-    auto found = field->SearchByPendingQuery();
+    auto found = SearchByPendingQuery(*field);
     if (!found) continue;
     result = result ? result->Intersection(*found) : std::move(found);
   }
@@ -180,7 +181,7 @@ std::unique_ptr<FBL_BitSet> FBL_IndexedTable::FindByCondition(const SQL_Conditio
     return node->op == SQL_Condition::kAnd ? left->Intersection(*right) : left->Union(*right);
   }
   if (!node->field) throw xFBL_Exception(kErrorAssertionFailed);
-  auto found = node->field->FindByCondition(node);
+  auto found = ::FindByCondition(*node->field, node);
   if (found && node->negated) {
     found->SetBitCount(GetMaxRecID());
     found->Invert();

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/error.h"
+#include "field/field_search.h"
 #include "field/formula.h"
 #include "query/join_set_builder.h"
 #include "query/row_groups.h"
@@ -316,7 +317,7 @@ void OBL_CursorTable_Indirect::CheckUniqueMethods(u32 entry) {
     if (!object.GoToRecord(record)) continue;
     CopyToTable(entry, true);
     for (auto& [field, keys] : computed) {
-      isTaken |= field->IsMethodDirty() && field->IsTakenBeside(changing, keys);
+      isTaken |= field->IsMethodDirty() && IsTakenBeside(*field, changing, keys);
     }
   }
   object.GoToRecord(current);

@@ -1,14 +1,8 @@
-#include <algorithm>
+#include "field/field_search.h"
 
 #include "base/error.h"
-#include "field/base_field.h"
 #include "field/query_parser.h"
 #include "field/value_scan.h"
-
-// An index made of what can't be read would stay.
-void FBL_BaseField::RequireKey() const {
-  if (mOwner) mOwner->RequireKey();
-}
 
 // ---- Values
 
@@ -62,18 +56,6 @@ bool FBL_BaseField::IsTaken(RecID except) {
   return false;
 }
 
-bool FBL_BaseField::IsTakenBeside(const FBL_BitSet& changing, FBL_KeySet& others) {
-  FBL_SecondaryIndex* const index = GetIndex().GetFileForSearch();
-  if (!index) return false;
-  for (const void* const key : MakeCurrentKeys(mCurrentRecID)) {
-    const RecID holder = index->FindRecord(key);
-    if (holder != 0 && !changing.Include(holder)) return true;
-    if (!others.emplace(static_cast<const char*>(key), GetIndex().GetKeyLength(key)).second)
-      return true;
-  }
-  return false;
-}
-
 // ---- NULLs
 
 std::unique_ptr<FBL_BitSet> FBL_BaseField::FindNulls() {
@@ -97,63 +79,75 @@ std::unique_ptr<FBL_BitSet> FBL_BaseField::FindNulls() {
   return nulls;
 }
 
-std::unique_ptr<FBL_BitSet> FBL_BaseField::FindNotNulls() {
-  auto records = FindNulls();
+// ---- Searches that are the same for every kind
+
+std::unique_ptr<FBL_BitSet> FindNotNulls(FBL_BaseField& field) {
+  auto records = field.FindNulls();
   records->Invert();
-  if (mTable) records->AndWith(*mTable->GetAllRecords());
+  if (field.GetTable()) records->AndWith(*field.GetTable()->GetAllRecords());
   return records;
 }
 
-// ---- Queries and conditions
-
-std::unique_ptr<FBL_BitSet> FBL_BaseField::SearchByPendingQuery() {
-  if (!mPendingQuery) return nullptr;
+std::unique_ptr<FBL_BitSet> SearchByPendingQuery(FBL_BaseField& field) {
+  if (!field.GetPendingQuery()) return nullptr;
   struct Clear {
     explicit Clear(FBL_BaseField& field) : field(field) {}
     ~Clear() { field.SetPendingQuery(nullptr); }
     FBL_BaseField& field;
-  } const clear(*this);
-  return FBL_QueryParser(*this).Run();
+  } const clear(field);
+  return FBL_QueryParser(field).Run();
 }
 
-std::unique_ptr<FBL_BitSet> FBL_BaseField::FindByCondition(const SQL_Condition* node) {
+std::unique_ptr<FBL_BitSet> FindByCondition(FBL_BaseField& field, const SQL_Condition* node) {
   if (!node) return nullptr;
   const FBL_String* const value = &node->value;
   const bool caseSensitive = node->flag != 0;
   switch (node->op) {
     case SQL_Condition::kEqual:
-      return FindRangeByText(value, true, value, true);
+      return field.FindRangeByText(value, true, value, true);
     case SQL_Condition::kLess:
-      return FindRangeByText(nullptr, false, value, false);
+      return field.FindRangeByText(nullptr, false, value, false);
     case SQL_Condition::kGreater:
     case SQL_Condition::kGreaterOrEqual: {
       const bool isIncluded = node->op == SQL_Condition::kGreaterOrEqual;
-      if (!node->upper) return FindRangeByText(value, isIncluded, nullptr, false);
-      return FindRangeByText(value, isIncluded, &node->upper->value, node->upper->isIncluded);
+      if (!node->upper) return field.FindRangeByText(value, isIncluded, nullptr, false);
+      return field.FindRangeByText(value, isIncluded, &node->upper->value, node->upper->isIncluded);
     }
     case SQL_Condition::kLessOrEqual:
-      return FindRangeByText(nullptr, false, value, true);
+      return field.FindRangeByText(nullptr, false, value, true);
     case SQL_Condition::kNotEqual: {
-      auto others = FindRangeByText(value, true, value, true);
-      if (!others || !mTable) return others;
+      auto others = field.FindRangeByText(value, true, value, true);
+      if (!others || !field.GetTable()) return others;
       others->Invert();
-      others->AndWith(*mTable->GetAllRecords());
+      others->AndWith(*field.GetTable()->GetAllRecords());
       return others;
     }
     case SQL_Condition::kPattern:
-      return FindByPattern(value->CString(), caseSensitive);
+      return field.FindByPattern(value->CString(), caseSensitive);
     case SQL_Condition::kRegEx:
-      return FindByRegEx(value->CString(), caseSensitive);
+      return field.FindByRegEx(value->CString(), caseSensitive);
     case SQL_Condition::kIsNull:
-      return FindNulls();
+      return field.FindNulls();
     case SQL_Condition::kIsNotNull:
-      return FindNotNulls();
+      return FindNotNulls(field);
     case SQL_Condition::kBeginsWith:
-      return IsTextType(GetTypeCode()) ? FindBeginsWith(value->CString()) : nullptr;
+      return IsTextType(field.GetTypeCode()) ? field.FindBeginsWith(value->CString()) : nullptr;
     case SQL_Condition::kNone:
     case SQL_Condition::kAnd:
     case SQL_Condition::kOr:
       break;
   }
   return nullptr;
+}
+
+bool IsTakenBeside(FBL_BaseField& field, const FBL_BitSet& changing, FBL_KeySet& others) {
+  FBL_SecondaryIndex* const index = field.GetIndex().GetFileForSearch();
+  if (!index) return false;
+  for (const void* const key : field.MakeCurrentKeys(field.GetCurrentRecID())) {
+    const RecID holder = index->FindRecord(key);
+    if (holder != 0 && !changing.Include(holder)) return true;
+    if (!others.emplace(static_cast<const char*>(key), field.GetIndex().GetKeyLength(key)).second)
+      return true;
+  }
+  return false;
 }
