@@ -52,7 +52,7 @@ OBL_BaseObject* OBL_BaseObject::New(OBL_DataBase& database, const char* name,
 }
 
 void OBL_BaseObject::OnCreated() {
-  LoadKeys();
+  if (!mIsSystemObject) mKeys.LoadKeys();
   if (mParent) {
     for (OBL_ObjectTable* const table : mParent->mTables) table->CloneFor(*this);
   }

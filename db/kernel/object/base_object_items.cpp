@@ -48,8 +48,8 @@ RecID OBL_BaseObject::StoreItems() {
   items->SetIntValue(mItemRow, kItemObjectInheritance, mInheritance);
   items->SetIntValue(mItemRow, kItemObjectAbstract, mIsAbstract);
   // Without the key everything would be described as plain.
-  const bool isKeyKnown = !LacksKey();
-  if (isKeyKnown) StoreKeyItems();
+  const bool isKeyKnown = !mKeys.LacksKey();
+  if (isKeyKnown) mKeys.StoreKeyItems();
   for (FBL_BaseField* const field : GetOwnFields()) {
     if (isKeyKnown || field->GetProperties().itemRow == 0) field->StoreItems();
   }

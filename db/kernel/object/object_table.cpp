@@ -106,7 +106,7 @@ void OBL_ObjectTable::AdoptOldPointers() {
 // Without their key the indexes look damaged, and would be built from values that can't be read.
 void OBL_ObjectTable::OpenOrCreate() {
   FBL_Table::OpenOrCreate();
-  if (mOwner.LacksKey()) return;
+  if (mOwner.GetKeys().LacksKey()) return;
   VerifyIndexes();
 }
 
