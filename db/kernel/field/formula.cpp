@@ -69,7 +69,7 @@ void FBL_ApplyFormula::Run() {
     mField.GetIndex().AttachIndex();
     // The index of a Unique field is needed to tell which values are taken.
     const bool hasIndex = mField.GetIndex().GetFile() != nullptr;
-    const bool updatesTogether = hasIndex && !(mField.GetFlags() & kUnique) && !IsObserved() &&
+    const bool updatesTogether = hasIndex && !(mField.GetFlags() & kUnique) &&
                                  FBL_SecondaryIndex::AreMany(count, table.recordCount);
     mField.GetIndex().DropSortHelper();
     if (FBL_FieldOwner* const owner = mField.GetOwner()) owner->DropDependentMethodIndexes(&mField);
@@ -92,11 +92,12 @@ void FBL_ApplyFormula::ApplyTogether(u32 count) {
   try {
     mChanged = std::make_unique<FBL_BitSet>(mRecords->BitCount());
     ApplyToAll(count, false);
-    mField.GetIndex().GetFile()->UpdateRecords(*mChanged, *this);
+    if (!IsStopped()) mField.GetIndex().GetFile()->UpdateRecords(*mChanged, *this);
   } catch (...) {
     mField.GetIndex().DropIndexFile(true);
     throw;
   }
+  if (IsStopped()) mField.GetIndex().DropIndexFile(true);  // it doesn't know all new values
 }
 
 void FBL_ApplyFormula::ApplyToAll(u32 count, bool keepsIndex) {

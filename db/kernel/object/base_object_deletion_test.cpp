@@ -159,11 +159,8 @@ TEST_F(DeletionTest, LockedRecordsStay) {
 }
 
 // Records that nothing hangs on go from every index and file together. That leaves what deleting
-// one after another leaves, which a task with an observer does.
+// one after another leaves.
 TEST_F(DeletionTest, ManyTogetherGoLikeOneByOne) {
-  struct Silent : FBL_Progresser {
-    void Progress(u32) override {}
-  };
   const auto fill = [this](const char* name) -> Object& {
     Object& object = Create(name, {kTypeLong, kTypeVarChar, kTypeText, kTypeByte});
     for (const char* const field : {"A", "B", "D"})
@@ -204,10 +201,10 @@ TEST_F(DeletionTest, ManyTogetherGoLikeOneByOne) {
       together.GetOwnTable()->LockRecord(first + 1);
       single.GetOwnTable()->LockRecord(first + 1);
     }
-    Silent observer;
-    OBL_DeleteRecords task(single, std::make_unique<FBL_BitSet>(*records));
-    task.SetObserver(&observer);
-    task.Run();
+    for (RecID record = records->NextItem(0); record != 0; record = records->NextItem(record)) {
+      const bool isLocked = single.GetOwnTable()->GetRecordLockOwner(record) != 0;
+      if (!isLocked && single.GoToRecord(record)) single.DeleteRecord();
+    }
     together.DeleteRecords(std::move(records));
     expectSame();
     EXPECT_EQ(Add(together, {"1", "new", "new", "1"}), Add(single, {"1", "new", "new", "1"}));
