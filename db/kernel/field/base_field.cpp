@@ -21,22 +21,6 @@ FBL_BaseField::FBL_BaseField(const char* name, u8 typeCode, u16 flags) {
 
 FBL_BaseField::~FBL_BaseField() = default;
 
-FBL_DataBase* FBL_BaseField::GetDataBase() const {
-  return mTable ? &mTable->GetDataBase() : nullptr;
-}
-
-FBL_DataBase* FBL_BaseField::GetStoredDataBase() const {
-  return HasTemporaryOwner() ? nullptr : GetDataBase();
-}
-
-u16 FBL_BaseField::FieldIndex() const {
-  return mTable ? mTable->FieldIndex(this) : 0;
-}
-
-bool FBL_BaseField::HasTemporaryOwner() const {
-  return mOwner && mOwner->GetNumber() < 0;
-}
-
 FBL_ItemTable* FBL_BaseField::GetItemTable() const {
   return mTable && !HasTemporaryOwner() ? mTable->GetDataBase().GetItemTable() : nullptr;
 }
@@ -78,10 +62,6 @@ u32 FBL_BaseField::GetValue(void* out) const {
   const u32 size = GetValueSize();
   std::memcpy(out, mValue, size);
   return size;
-}
-
-bool FBL_BaseField::IsNull() const {
-  return mIsNull && (GetFlags() & kNullable) != 0;
 }
 
 void FBL_BaseField::SetBlank() {
@@ -179,19 +159,6 @@ void FBL_BaseField::SetNullBit(RecID record) {
 
 // ---- Keys
 
-// An index made of what can't be read would stay.
-void FBL_BaseField::RequireKey() const {
-  if (mOwner) mOwner->RequireKey();
-}
-
-bool FBL_BaseField::LacksKey() {
-  return mOwner && !IsMethod() && mOwner->LacksKeyOf(*this);
-}
-
-void FBL_BaseField::RequireOwnKey() {
-  if (LacksKey()) throw xFBL_WrongEncryptionKey();
-}
-
 void FBL_BaseField::SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use) {
   if (FBL_EmbededFile* const file = GetFiles().GetEncipheredFile()) file->SetCipher(cipher, use);
   if (FBL_SecondaryIndex* const index = GetIndex().GetFile()) index->SetCipher(cipher, use);
@@ -205,24 +172,16 @@ void FBL_BaseField::CreateStorageObjects(u16 position) {
     FBL_FileId id = GetRecordFile().GetId();
     id.position = position;
     if ((GetFlags() & kValueFile) && !files.values) {
-      files.values = std::make_unique<FBL_EmbededFile>(files.ChooseContainerFile(false), id);
+      files.values = MakeValueFile(files.ChooseContainerFile(false), id);
     }
     files.CreateNullsFile();
   }
   if (mCloneSource == this) GetFiles().InheritEncryption();
 }
 
-void FBL_BaseField::DeleteFiles() {
-  GetFiles().DeleteFiles();
-}
-
 void FBL_BaseField::OpenFiles() {
   GetFiles().OpenFiles();
   GetIndex().AttachIndex();
-}
-
-void FBL_BaseField::CloseFiles() {
-  GetFiles().CloseFiles();
 }
 
 void FBL_BaseField::SetRecordCount(u32 maxRecID) {
@@ -377,14 +336,6 @@ void FBL_BaseField::IndexRemoveStored(RecID record) {
   });
 }
 
-void FBL_BaseField::MakeKeys(RecID /*record*/, const void* value, FBL_KeyList& keys) {
-  MakeSearchKey(value, keys);
-}
-
-void FBL_BaseField::MakeSearchKey(const void* value, FBL_KeyList& keys) {
-  keys.Add(value, GetValueSize());
-}
-
 // None for NULL.
 FBL_SecondaryIndex::Keys FBL_BaseField::MakeCurrentKeys(RecID record) {
   mKeys.Clear();
@@ -416,10 +367,6 @@ void FBL_BaseField::IndexRemove(RecID record, bool clearSortEntry) {
   mKeys.Clear();
   if (!mIsOldNull) MakeKeys(record, mOldValue.data(), mKeys);
   index->RemoveRecord(record, mKeys.Keys());
-}
-
-void FBL_BaseField::DefragmentIndex() {
-  GetIndex().DefragmentIndex();
 }
 
 void FBL_BaseField::LoadOldValue() {

@@ -33,11 +33,12 @@ class FBL_BaseField {
   FBL_FieldTable* GetTable() const { return mTable; }
   FBL_FieldOwner* GetOwner() const { return mOwner; }
   virtual void SetOwner(FBL_FieldOwner* owner) { mOwner = owner; }
-  FBL_DataBase* GetDataBase() const;        // null before Attach
-  FBL_DataBase* GetStoredDataBase() const;  // null also for a field of a temporary table
-  u16 FieldIndex() const;                   // position in the table from 1; 0 when absent
-  bool HasTemporaryOwner() const;
-  FBL_BaseField* GetCloneSource() const { return mCloneSource; }  // itself unless cloned
+  bool HasTemporaryOwner() const { return mOwner && mOwner->GetNumber() < 0; }
+  // Null before Attach, the second one also for a field of a temporary table.
+  FBL_DataBase* GetDataBase() const { return mTable ? &mTable->GetDataBase() : nullptr; }
+  FBL_DataBase* GetStoredDataBase() const { return HasTemporaryOwner() ? nullptr : GetDataBase(); }
+  u16 FieldIndex() const { return mTable ? mTable->FieldIndex(this) : 0; }  // from 1; 0: absent
+  FBL_BaseField* GetCloneSource() const { return mCloneSource; }            // itself unless cloned
   FBL_FieldProperties& GetProperties() const { return *mProperties; }
   FBL_FieldFiles& GetFiles() const { return mProperties->files; }
   FBL_FieldIndex& GetIndex() const { return *mProperties->index; }
@@ -56,13 +57,12 @@ class FBL_BaseField {
   virtual u32 GetMaxTextLength() const = 0;
   const void* GetValuePointer() const { return mValue; }
   virtual void SetValue(const void* value);
-  virtual u32 GetValue(void* out) const;  // returns its size
-  virtual bool IsNull() const;            // false for fields that can't be NULL
+  u32 GetValue(void* out) const;  // returns its size
+  virtual bool IsNull() const { return mIsNull && (GetFlags() & kNullable) != 0; }
   void SetNull(bool isNull) { mIsNull = isNull; }
   bool HasChanged() const { return mHasChanged; }
   void SetChanged(bool changed) { mHasChanged = changed; }
   virtual void SetBlank();  // 0 or empty, NULL where possible, changed
-
   virtual void AssignFromField(FBL_BaseField& source) = 0;  // converts the source's current value
 
   // ---- As text; a calculated field computes its value for the current record first
@@ -82,8 +82,7 @@ class FBL_BaseField {
   virtual void StoreRecord(RecID record);
   // A record is being deleted: clears its NULL bit, and frees what the kind keeps for it.
   virtual void SetNullBit(RecID record);
-  // For FBL_ManyChanges.
-  virtual void BeginManyChanges() {}
+  virtual void BeginManyChanges() {}  // for FBL_ManyChanges
   virtual void EndManyChanges() {}
 
   // ---- Calculated fields
@@ -137,7 +136,9 @@ class FBL_BaseField {
   virtual std::unique_ptr<FBL_ArraySet> FindValueSorted(const void* value);
   // What FindValueSorted gives for each of many values, sooner than one after the other. They must
   // all be such that their key in the index tells them from all other values.
-  virtual FBL_RecordLists FindEachValue(std::span<const void* const> values);
+  virtual FBL_RecordLists FindEachValue(std::span<const void* const> values) {
+    return GetIndex().FindEachKey(values);
+  }
   virtual bool HasKeyOfItsOwn(const void* /*value*/) const { return false; }
   virtual std::unique_ptr<FBL_BitSet> FindRange(const void* low, bool includeLow, const void* high,
                                                 bool includeHigh);
@@ -148,14 +149,11 @@ class FBL_BaseField {
   // The values that begin with a text; null from kinds that are no texts.
   virtual std::unique_ptr<FBL_BitSet> FindBeginsWith(const char* /*text*/) { return nullptr; }
   virtual bool ContainsValue(u32* count);  // whether a record holds the current value
-  // For Unique fields: whether a record other than this one holds the current value. Never for
-  // NULL.
-  virtual bool IsTaken(RecID except);
+  // For Unique fields: whether another record holds the current value. Never for NULL.
+  bool IsTaken(RecID except);
   virtual std::unique_ptr<FBL_BitSet> FindNulls();
   // Null from kinds that can't answer; 305 for a pattern that is none.
-  virtual std::unique_ptr<FBL_BitSet> FindByRegEx(const char*, bool /*caseSensitive*/) {
-    return nullptr;
-  }
+  virtual std::unique_ptr<FBL_BitSet> FindByRegEx(const char* pattern, bool caseSensitive);
   std::unique_ptr<FBL_BitSet> FindByPattern(const char* pattern, bool caseSensitive) {
     return FindByRegEx(pattern, caseSensitive);
   }
@@ -166,30 +164,28 @@ class FBL_BaseField {
     return false;
   }
 
-  // ---- Queries as a person types them, see query_parser.h; only tests ask them
+  // Queries as a person types them, see query_parser.h; only tests ask them.
   void SetPendingQuery(std::unique_ptr<FBL_String> text) { mPendingQuery = std::move(text); }
   const FBL_String* GetPendingQuery() const { return mPendingQuery.get(); }
 
   // ---- The index
   virtual i32 Compare(const void* a, const void* b) const = 0;  // values
   i32 CompareValue(const void* other) const;  // the current value with another: 1, 0 or -1
-  void RequireKey() const;                    // 326 when values of the table can't be read
-  virtual void DefragmentIndex();             // with what else the kind can tidy up
-  void IndexInsert(RecID record, bool dropSortHelper);          // the current value
-  virtual void IndexRemove(RecID record, bool clearSortEntry);  // the value kept aside, if any,
-                                                                // else the current one
+  virtual void DefragmentIndex() { GetIndex().DefragmentIndex(); }  // and the kind's own files
+  void IndexInsert(RecID record, bool dropSortHelper);              // the current value
+  virtual void IndexRemove(RecID record, bool clearSortEntry);      // the value kept aside, if any,
+                                                                    // else the current one
 
   // ---- Files
   virtual void CreateStorageObjects(u16 position);
-  virtual void DeleteFiles();
+  virtual void DeleteFiles() { GetFiles().DeleteFiles(); }
   virtual void SetRecordCount(u32 maxRecID);
   virtual void OpenFiles();
-  virtual void CloseFiles();
+  virtual void CloseFiles() { GetFiles().CloseFiles(); }
   virtual void Create();  // the storage of a new field, and its items
   void SetFileIds(u16 position);
-  // Takes over the stored values of a field of another kind, and the flags that this kind allows.
-  // For a new field that is in no table yet; the source's files are deleted once this field's are
-  // complete.
+  // For a new field in no table: takes over the values of a field of another kind, whose files go,
+  // and the flags that this kind allows.
   void ConvertFrom(FBL_BaseField& source, bool dropSourceIndex);
   // After ConvertFrom: takes over what else the source has, its place among the system items, its
   // NULLs and formula. The caller puts it in the source's place in the table, calls AttachIndex and
@@ -197,8 +193,15 @@ class FBL_BaseField {
   void Replace(FBL_BaseField& source);
 
   // ---- Encryption
-  bool LacksKey();       // its own values are enciphered, and their key hasn't been given
-  void RequireOwnKey();  // 326 then
+  // 326 when values of the table can't be read: an index made of those would stay.
+  void RequireKey() const {
+    if (mOwner) mOwner->RequireKey();
+  }
+  // Its own values are enciphered, and their key hasn't been given.
+  bool LacksKey() { return mOwner && !IsMethod() && mOwner->LacksKeyOf(*this); }
+  void RequireOwnKey() {  // 326 then
+    if (LacksKey()) throw xFBL_WrongEncryptionKey();
+  }
   virtual void SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use);
 
   // ---- The diagnosis report: true when nothing was found
@@ -211,7 +214,9 @@ class FBL_BaseField {
   // The keys under which a value enters the index: itself, unless the kind says otherwise. None for
   // values that are only to be counted.
   FBL_SecondaryIndex::Keys MakeCurrentKeys(RecID record);  // valid until they are made again
-  virtual void MakeKeys(RecID record, const void* value, FBL_KeyList& keys);
+  virtual void MakeKeys(RecID /*record*/, const void* value, FBL_KeyList& keys) {
+    MakeSearchKey(value, keys);
+  }
   // Turns a stored value of the other byte order into one of this machine, or back, in place.
   virtual void SwapBytes(void* /*value*/, u32 /*size*/, bool /*toMachine*/) const {}
 
@@ -219,17 +224,22 @@ class FBL_BaseField {
   // A null name makes a field without properties, which CopyProperties must give it.
   FBL_BaseField(const char* name, u8 typeCode, u16 flags);
 
-  // Kinds tell where they keep their current value.
+  // Kinds tell where they keep their current value, and their index, unless they never have one.
   void SetValueStorage(void* value) { mValue = static_cast<u8*>(value); }
-
-  // Their index, unless they never have one.
   template <class Index>
   void UseIndex() {
     if (mProperties) mProperties->index = std::make_unique<Index>(*this);
   }
 
+  // The object of the file with the values; kinds that lay them out in another way have their own.
+  virtual std::unique_ptr<FBL_EmbededFile> MakeValueFile(FBL_DataFile& container, FBL_FileId id) {
+    return std::make_unique<FBL_EmbededFile>(container, id);
+  }
+
   // The one key that a search looks for, or a bound of it.
-  virtual void MakeSearchKey(const void* value, FBL_KeyList& keys);
+  virtual void MakeSearchKey(const void* value, FBL_KeyList& keys) {
+    keys.Add(value, GetValueSize());
+  }
 
   // For CalculateMethod, in evaluation.h: hands the formula to compute(OBL_Item&), which writes to
   // out. False, and GetValueSize zero bytes in out, when the result is NULL, there is no formula,

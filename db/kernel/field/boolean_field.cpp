@@ -27,8 +27,9 @@ class BF_BOOL::Index : public FBL_FieldIndex {
   }
   bool EnsureIndexBuilt() override { return true; }
 
- protected:
   bool HasOrder() const override { return true; }
+
+ protected:
   std::unique_ptr<FBL_SM> BuildSortMap() override {
     const auto records = mBits.FindTrue();
     return MakeFilledMap([&records](FBL_SM& map) {
@@ -191,16 +192,6 @@ i32 BF_BOOL::Compare(const void* a, const void* b) const {
 }
 
 // ---- Files
-
-void BF_BOOL::CreateStorageObjects(u16 position) {
-  if (mTable && (mProperties->flags & kValueFile) && !mProperties->files.values) {
-    FBL_FileId id = GetRecordFile().GetId();
-    id.position = position;
-    mProperties->files.values =
-        std::make_unique<FBL_BitSetFile>(GetFiles().ChooseContainerFile(false), id, 0);
-  }
-  if (mCloneSource == this) GetFiles().InheritEncryption();
-}
 
 void BF_BOOL::SetRecordCount(u32 maxRecID) {
   if (FBL_BitSetFile* const bits = GetBits()) bits->SetBitCount(maxRecID);

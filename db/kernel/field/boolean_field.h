@@ -35,9 +35,13 @@ class BF_BOOL : public FBL_BaseField {
   bool ContainsValue(u32* count) override;
 
   i32 Compare(const void* a, const void* b) const override;
-  void CreateStorageObjects(u16 position) override;
   void SetRecordCount(u32 maxRecID) override;
   bool DiagnoseRecords(FBL_String& details, bool verbose) override;
+
+ protected:
+  std::unique_ptr<FBL_EmbededFile> MakeValueFile(FBL_DataFile& container, FBL_FileId id) override {
+    return std::make_unique<FBL_BitSetFile>(container, id, 0);
+  }
 
  private:
   class Index;

@@ -23,8 +23,7 @@ FBL_FieldFiles::~FBL_FieldFiles() {
   }
 }
 
-template <class F>
-void FBL_FieldFiles::ForEachFile(F&& visit) {
+void FBL_FieldFiles::ForEachFile(const std::function<void(FBL_EmbededFile&)>& visit) {
   std::exception_ptr failure;
   for (FBL_EmbededFile* const file :
        {values.get(), second.get(), static_cast<FBL_EmbededFile*>(nulls.get())}) {
@@ -36,26 +35,6 @@ void FBL_FieldFiles::ForEachFile(F&& visit) {
     }
   }
   if (failure) std::rethrow_exception(failure);
-}
-
-void FBL_FieldFiles::CreateFiles() {
-  ForEachFile([](FBL_EmbededFile& file) { file.Create(); });
-}
-
-void FBL_FieldFiles::DeleteFiles() {
-  ForEachFile([](FBL_EmbededFile& file) { file.Delete(); });
-}
-
-void FBL_FieldFiles::OpenFiles() {
-  ForEachFile([](FBL_EmbededFile& file) { file.Open(); });
-}
-
-void FBL_FieldFiles::CloseFiles() {
-  ForEachFile([](FBL_EmbededFile& file) { file.Close(); });
-}
-
-void FBL_FieldFiles::Flush() {
-  ForEachFile([](FBL_EmbededFile& file) { file.Flush(); });
 }
 
 // ---- Their names and places
@@ -88,10 +67,6 @@ FBL_DataFile& FBL_FieldFiles::ChooseContainerFile(bool forBlob) const {
 }
 
 // ---- NULL marks
-
-void FBL_FieldFiles::StoreNullBit(RecID record, bool isNull) {
-  if (nulls) nulls->SetBit(record, isNull);
-}
 
 void FBL_FieldFiles::CreateNullsFile() {
   if (!mField.GetTable() || !(mField.GetFlags() & kNullable) || nulls) return;

@@ -1,6 +1,7 @@
 // The files of a field: its values, its NULL marks, and what its kind keeps besides.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "storage/bit_set_file.h"
@@ -23,11 +24,11 @@ class FBL_FieldFiles {
   std::unique_ptr<FBL_BitSetFile> nulls;    // set for NULL
 
   // For all that there are: a failure with one doesn't keep it from the others.
-  void CreateFiles();
-  void DeleteFiles();
-  void OpenFiles();
-  void CloseFiles();
-  void Flush();
+  void CreateFiles() { ForEachFile(&FBL_EmbededFile::Create); }
+  void DeleteFiles() { ForEachFile(&FBL_EmbededFile::Delete); }
+  void OpenFiles() { ForEachFile(&FBL_EmbededFile::Open); }
+  void CloseFiles() { ForEachFile(&FBL_EmbededFile::Close); }
+  void Flush() { ForEachFile(&FBL_EmbededFile::Flush); }
 
   // The number that they carry is the field's position in its table.
   u16 GetPosition() const;
@@ -38,7 +39,9 @@ class FBL_FieldFiles {
 
   // ---- NULL marks
   bool IsNullRecord(RecID record) const { return nulls && nulls->GetBit(record); }
-  void StoreNullBit(RecID record, bool isNull);
+  void StoreNullBit(RecID record, bool isNull) {
+    if (nulls) nulls->SetBit(record, isNull);
+  }
   void CreateNullsFile();  // makes the object
   void AddNullsFile();     // and the file: no record is NULL yet
   void DropNullsFile();
@@ -56,8 +59,7 @@ class FBL_FieldFiles {
                       const FBL_CipherHandle& newDecryptor);
 
  private:
-  template <class F>
-  void ForEachFile(F&& visit);
+  void ForEachFile(const std::function<void(FBL_EmbededFile&)>& visit);
 
   FBL_BaseField& mField;
   u16 mOwnPosition = 0;

@@ -80,6 +80,8 @@ class FBL_FieldIndex : public FBL_IndexedField {
   FBL_RecordLists FindEachKey(FBL_SecondaryIndex::Keys keys);
 
   // ---- The map for sorting
+  // Whether each value has one key, whose place is that of its record.
+  virtual bool HasOrder() const { return false; }
   // The place of every record in the order of the values; null for kinds without such an order.
   // Without build only a map that is still valid.
   FBL_SM* GetSortHelper(bool build);
@@ -103,7 +105,6 @@ class FBL_FieldIndex : public FBL_IndexedField {
 
  protected:
   std::unique_ptr<FBL_SecondaryIndex> MakeFile(FBL_SecondaryIndex::Kind kind, bool unique);
-  virtual bool HasOrder() const { return false; }
   virtual std::unique_ptr<FBL_SM> BuildSortMap();  // null when that can't be
   std::unique_ptr<FBL_SM> MakeFilledMap(const std::function<void(FBL_SM&)>& fill);
 

@@ -2,6 +2,7 @@
 
 #include "base/error.h"
 #include "field/query_parser.h"
+#include "field/regex_formula.h"
 #include "field/value_scan.h"
 
 // ---- Values
@@ -31,12 +32,9 @@ std::unique_ptr<FBL_ArraySet> FBL_BaseField::FindRangeSorted(const void* low, bo
   return index->FindRangeSorted(low, includeLow, high, includeHigh);
 }
 
-FBL_RecordLists FBL_BaseField::FindEachValue(std::span<const void* const> values) {
-  return GetIndex().FindEachKey(values);
-}
-
 bool FBL_BaseField::ContainsValue(u32* count) {
   if (count) *count = 0;
+  if (!GetIndex().HasOrder()) return false;
   FBL_SecondaryIndex* const index = GetIndex().GetFileForSearch();
   UpdateCalculatedValue();
   if (!index || IsNull()) return false;
@@ -46,7 +44,7 @@ bool FBL_BaseField::ContainsValue(u32* count) {
 }
 
 bool FBL_BaseField::IsTaken(RecID except) {
-  if (!(GetFlags() & kUnique)) return false;
+  if (!(GetFlags() & kUnique) || !GetIndex().HasOrder()) return false;
   FBL_SecondaryIndex* const index = GetIndex().GetFileForSearch();
   if (!index) return false;
   for (const void* const key : MakeCurrentKeys(mCurrentRecID)) {
@@ -54,6 +52,10 @@ bool FBL_BaseField::IsTaken(RecID except) {
     if (holder != 0 && holder != except) return true;
   }
   return false;
+}
+
+std::unique_ptr<FBL_BitSet> FBL_BaseField::FindByRegEx(const char* pattern, bool caseSensitive) {
+  return IsTextType(GetTypeCode()) ? FindByRegExpr(*this, pattern, caseSensitive) : nullptr;
 }
 
 // ---- NULLs

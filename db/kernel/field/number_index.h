@@ -46,6 +46,5 @@ class FBL_NumberIndex : public FBL_FieldIndex {
     }
   }
 
- protected:
   bool HasOrder() const override { return true; }
 };

@@ -7,30 +7,14 @@
 
 namespace {
 
+// With the sign.
 template <class T>
-constexpr u32 kMaxTextLength = 0;  // each type has one below
-template <>
-constexpr u32 kMaxTextLength<u8> = 3;
-template <>
-constexpr u32 kMaxTextLength<i16> = 6;
-template <>
-constexpr u32 kMaxTextLength<u16> = 5;
-template <>
-constexpr u32 kMaxTextLength<FBL_Medium<i32>> = 8;
-template <>
-constexpr u32 kMaxTextLength<FBL_Medium<u32>> = 8;
-template <>
-constexpr u32 kMaxTextLength<i32> = 11;
-template <>
-constexpr u32 kMaxTextLength<u32> = 10;
-template <>
-constexpr u32 kMaxTextLength<i64> = 20;
-template <>
-constexpr u32 kMaxTextLength<u64> = 20;
-template <>
-constexpr u32 kMaxTextLength<float> = 20;
-template <>
-constexpr u32 kMaxTextLength<double> = 50;
+constexpr u32 MaxTextLength() {
+  constexpr bool kIsSigned = !(T(-1) > T(0));
+  if constexpr (kIsFraction<T>) return sizeof(T) == 8 ? 50 : 20;
+  constexpr u32 kOfUnsigned[] = {0, 3, 5, 8, 10, 0, 0, 0, 20};
+  return kOfUnsigned[sizeof(T)] + (kIsSigned && (sizeof(T) == 2 || sizeof(T) == 4));
+}
 
 static_assert(sizeof(FBL_Medium<i32>) == 3);
 
@@ -43,7 +27,6 @@ FBL_NumericField<T>::FBL_NumericField(const char* name, u16 flags)
 template <class T>
 FBL_NumericField<T>::FBL_NumericField(const char* name, u8 typeCode, u16 flags)
     : FBL_BaseField(name, typeCode, flags | kValueFile) {
-  static_assert(kMaxTextLength<T> != 0);
   SetValueStorage(&mNumber);
   UseIndex<FBL_NumberIndex<T>>();
 }
@@ -52,7 +35,7 @@ FBL_NumericField<T>::FBL_NumericField(const char* name, u8 typeCode, u16 flags)
 
 template <class T>
 u32 FBL_NumericField<T>::GetMaxTextLength() const {
-  return kMaxTextLength<T>;
+  return MaxTextLength<T>();
 }
 
 template <class T>

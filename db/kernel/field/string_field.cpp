@@ -24,11 +24,6 @@ std::string_view TextOf(const void* value) {
   return static_cast<const char*>(value);
 }
 
-FBL_TextSearch::Bound BoundOf(const void* value) {
-  if (!value) return std::nullopt;
-  return TextOf(value);
-}
-
 }  // namespace
 
 BF_STRING::BF_STRING(const char* name, u16 maxLength, u16 flags)
@@ -99,21 +94,6 @@ void BF_STRING::RewriteValues(u16 length) {
   mProperties->files.values = std::move(properties.files.values);
   mProperties->files.second = std::move(properties.files.second);
   GetIndex().AttachIndex();
-}
-
-void BF_STRING::SetLanguage(FBL_Language* language, bool store) {
-  if (!language || language == mProperties->language) return;
-  FBL_WholeChange change(store ? GetStoredDataBase() : nullptr);
-  const bool hasOtherOrder = language->IsBinary() != GetLanguage().IsBinary();
-  mProperties->language = language;
-  if (hasOtherOrder && (GetFlags() & kIndexed)) GetIndex().DropIndexFile(true);
-  if (!store || !MayStoreItems()) return;
-  GetItemTable()->SetValue(mProperties->itemRow, kItemLanguage, language->GetName().CString());
-  change.Finish();
-}
-
-void BF_STRING::SetLanguageByName(const char* name, bool store) {
-  SetLanguage(FindOrAddLanguage(name), store);
 }
 
 // ---- The current value
@@ -224,17 +204,7 @@ void BF_STRING::SwapBytes(void* value, u32 size, bool toMachine) const {
 // ---- Flags and stored descriptions
 
 void BF_STRING::SetFlag(u16 mask, bool store) {
-  if (!mProperties) return;
-  constexpr u16 kUniqueFlags = kUnique | kUniqueMark;
-  const bool wasByWords = IsIndexedByWords();
-  if (wasByWords || (mask & kIndexByWords)) {
-    mask &= ~kUniqueFlags;
-    if (!wasByWords) {
-      FBL_BaseField::ClearFlag(kUniqueFlags, store);
-      GetIndex().DropIndexFile(true);
-    }
-  }
-  FBL_BaseField::SetFlag(mask, store);
+  if (mProperties) FBL_BaseField::SetFlag(PrepareTextFlags(*this, mask, store), store);
 }
 
 void BF_STRING::ClearFlag(u16 mask, bool store) {
@@ -288,12 +258,12 @@ FBL_TextSearch BF_STRING::MakeSearch() {
 
 std::unique_ptr<FBL_BitSet> BF_STRING::FindRange(const void* low, bool includeLow, const void* high,
                                                  bool includeHigh) {
-  FBL_TextSearch search = MakeSearch();
-  if (!low || low != high) {
-    return search.FindRange(BoundOf(low), includeLow, BoundOf(high), includeHigh);
-  }
-  if (includeLow && !includeHigh) return search.FindBeginsWith(TextOf(low));
-  return search.FindRange(TextOf(low), true, TextOf(low), true);
+  return MakeSearch().FindValues(low, includeLow, high, includeHigh);
+}
+
+std::unique_ptr<FBL_ArraySet> BF_STRING::FindRangeSorted(const void* low, bool includeLow,
+                                                         const void* high, bool includeHigh) {
+  return MakeSearch().FindValuesSorted(low, includeLow, high, includeHigh);
 }
 
 bool BF_STRING::KeepByCondition(const SQL_Condition& node, FBL_BitSet& records) {
@@ -330,16 +300,6 @@ bool BF_STRING::HasKeyOfItsOwn(const void* value) const {
   return !IsIndexedByWords() && TextOf(value).size() < kMaxKeyText;
 }
 
-std::unique_ptr<FBL_ArraySet> BF_STRING::FindRangeSorted(const void* low, bool includeLow,
-                                                         const void* high, bool includeHigh) {
-  FBL_TextSearch search = MakeSearch();
-  if (!low || low != high) {
-    return search.FindRangeSorted(BoundOf(low), includeLow, BoundOf(high), includeHigh);
-  }
-  if (includeLow && !includeHigh) return search.FindBeginsWithSorted(TextOf(low));
-  return search.FindRangeSorted(TextOf(low), true, TextOf(low), true);
-}
-
 // Two empty texts have the same characters, though they may be different bounds.
 std::unique_ptr<FBL_BitSet> BF_STRING::FindRangeByText(const FBL_String* low, bool includeLow,
                                                        const FBL_String* high, bool includeHigh) {
@@ -354,18 +314,6 @@ std::unique_ptr<FBL_BitSet> BF_STRING::FindRangeByText(const FBL_String* low, bo
 
 std::unique_ptr<FBL_BitSet> BF_STRING::FindBeginsWith(const char* text) {
   return MakeSearch().FindBeginsWith(text ? text : "");
-}
-
-bool BF_STRING::ContainsValue(u32* count) {
-  return !IsIndexedByWords() && FBL_BaseField::ContainsValue(count);
-}
-
-bool BF_STRING::IsTaken(RecID except) {
-  return !IsIndexedByWords() && FBL_BaseField::IsTaken(except);
-}
-
-std::unique_ptr<FBL_BitSet> BF_STRING::FindByRegEx(const char* pattern, bool caseSensitive) {
-  return FindByRegExpr(*this, pattern, caseSensitive);
 }
 
 // ---- The index

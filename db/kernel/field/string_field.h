@@ -25,8 +25,11 @@ class BF_STRING : public FBL_BaseField {
   void SetMaxLength(u16 length, bool store);
 
   const FBL_Language& GetLanguage() const { return *mProperties->language; }
-  void SetLanguage(FBL_Language* language, bool store);  // the index is built anew when next used
-  void SetLanguageByName(const char* name, bool store);
+  // The index is built anew when next used.
+  void SetLanguage(FBL_Language* language, bool store) { SetTextLanguage(*this, language, store); }
+  void SetLanguageByName(const char* name, bool store) {
+    SetLanguage(FindOrAddLanguage(name), store);
+  }
 
   void SetText(std::string_view text);  // ends at its first zero byte
 
@@ -52,8 +55,7 @@ class BF_STRING : public FBL_BaseField {
   void WriteStructure(FBL_FileStream& stream) override;
   void ReadStructure(FBL_FileStream& stream) override;
 
-  // The same pointer as both bounds, with the lower one included and the upper one not, finds the
-  // texts that begin with that one; with any other choice those that equal it.
+  // Bounds as for FBL_TextSearch::FindValues.
   std::unique_ptr<FBL_BitSet> FindRange(const void* low, bool includeLow, const void* high,
                                         bool includeHigh) override;
   bool KeepByCondition(const SQL_Condition& node, FBL_BitSet& records) override;
@@ -64,9 +66,6 @@ class BF_STRING : public FBL_BaseField {
   std::unique_ptr<FBL_BitSet> FindRangeByText(const FBL_String* low, bool includeLow,
                                               const FBL_String* high, bool includeHigh) override;
   std::unique_ptr<FBL_BitSet> FindBeginsWith(const char* text) override;
-  bool ContainsValue(u32* count) override;  // false when indexed by words
-  bool IsTaken(RecID except) override;
-  std::unique_ptr<FBL_BitSet> FindByRegEx(const char* pattern, bool caseSensitive) override;
 
   i32 Compare(const void* a, const void* b) const override;
   void SwapBytes(void* value, u32 size, bool toMachine) const override;

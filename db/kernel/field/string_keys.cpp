@@ -1,6 +1,7 @@
 #include "field/string_keys.h"
 
 #include "field/character_table.h"
+#include "field/field_items.h"
 #include "field/word_list.h"
 
 namespace {
@@ -41,6 +42,29 @@ void AddTextKeys(std::string_view text, bool byWords, const FBL_Language& langua
   for (const std::string_view word : words.Words()) {
     keys.AddText(word.data(), static_cast<u32>(word.size()));
   }
+}
+
+void SetTextLanguage(FBL_BaseField& field, FBL_Language* language, bool store) {
+  FBL_FieldProperties& properties = field.GetProperties();
+  if (!language || language == properties.language) return;
+  FBL_WholeChange change(store ? field.GetStoredDataBase() : nullptr);
+  const bool hasOtherOrder = language->IsBinary() != properties.language->IsBinary();
+  properties.language = language;
+  if (hasOtherOrder && (field.GetFlags() & kIndexed)) field.GetIndex().DropIndexFile(true);
+  if (!store || !field.MayStoreItems()) return;
+  field.GetItemTable()->SetValue(properties.itemRow, kItemLanguage, language->GetName().CString());
+  change.Finish();
+}
+
+u16 PrepareTextFlags(FBL_BaseField& field, u16 mask, bool store) {
+  constexpr u16 kUniqueFlags = kUnique | kUniqueMark;
+  const bool wasByWords = (field.GetFlags() & kIndexByWords) != 0;
+  if (!wasByWords && !(mask & kIndexByWords)) return mask;
+  if (!wasByWords) {
+    field.FBL_BaseField::ClearFlag(kUniqueFlags, store);
+    field.GetIndex().DropIndexFile(true);
+  }
+  return mask & ~kUniqueFlags;
 }
 
 std::unique_ptr<FBL_SecondaryIndex> FBL_TextIndex::CreateIndexObject(bool unique) {
@@ -132,6 +156,22 @@ std::unique_ptr<FBL_ArraySet> FBL_TextSearch::FindRangeSorted(Bound low, bool in
     done->Add(record);
   }
   return once;
+}
+
+std::unique_ptr<FBL_BitSet> FBL_TextSearch::FindValues(const void* low, bool includeLow,
+                                                       const void* high, bool includeHigh) {
+  const Bound from = BoundOf(low);
+  if (!low || low != high) return FindRange(from, includeLow, BoundOf(high), includeHigh);
+  if (includeLow && !includeHigh) return FindBeginsWith(*from);
+  return FindRange(from, true, from, true);
+}
+
+std::unique_ptr<FBL_ArraySet> FBL_TextSearch::FindValuesSorted(const void* low, bool includeLow,
+                                                               const void* high, bool includeHigh) {
+  const Bound from = BoundOf(low);
+  if (!low || low != high) return FindRangeSorted(from, includeLow, BoundOf(high), includeHigh);
+  if (includeLow && !includeHigh) return FindBeginsWithSorted(*from);
+  return FindRangeSorted(from, true, from, true);
 }
 
 std::unique_ptr<FBL_BitSet> FBL_TextSearch::FindBeginsWith(std::string_view prefix) {

@@ -18,6 +18,13 @@ constexpr u32 kMaxKeyText = 255;
 void AddTextKeys(std::string_view text, bool byWords, const FBL_Language& language,
                  FBL_KeyList& keys);
 
+// For fields of texts, with all that lie over the same values.
+void SetTextLanguage(FBL_BaseField& field, FBL_Language* language, bool store);
+
+// Before flags are set: a field that is indexed by words, or becomes so now, is never Unique.
+// Returns the flags that are left.
+u16 PrepareTextFlags(FBL_BaseField& field, u16 mask, bool store);
+
 // In the order of the field's language. By words it has no place for each record.
 class FBL_TextIndex : public FBL_FieldIndex {
  public:
@@ -31,7 +38,6 @@ class FBL_TextIndex : public FBL_FieldIndex {
   u64 GetRank(const void* key) const override;
   void SwapKey(void* key, bool toMachine) const override;
 
- protected:
   bool HasOrder() const override { return !IsByWords(); }
 
  private:
@@ -56,6 +62,17 @@ class FBL_TextSearch {
   std::unique_ptr<FBL_BitSet> FindRange(Bound low, bool includeLow, Bound high, bool includeHigh);
   std::unique_ptr<FBL_ArraySet> FindRangeSorted(Bound low, bool includeLow, Bound high,
                                                 bool includeHigh);
+
+  // As fields take their bounds: texts with a zero byte. The same pointer for both, with the lower
+  // one included and the upper one not, finds the texts that begin with that one; with any other
+  // choice those that equal it.
+  std::unique_ptr<FBL_BitSet> FindValues(const void* low, bool includeLow, const void* high,
+                                         bool includeHigh);
+  std::unique_ptr<FBL_ArraySet> FindValuesSorted(const void* low, bool includeLow, const void* high,
+                                                 bool includeHigh);
+  static Bound BoundOf(const void* text) {
+    return text ? Bound(static_cast<const char*>(text)) : std::nullopt;
+  }
 
   // Letter case counts.
   std::unique_ptr<FBL_BitSet> FindBeginsWith(std::string_view prefix);

@@ -12,12 +12,6 @@
 namespace {
 
 constexpr u32 kWhole = 0xFFFFFFFF;
-constexpr u32 kKeyLength = 255;
-
-FBL_TextSearch::Bound BoundOf(const void* text) {
-  if (!text) return std::nullopt;
-  return std::string_view(static_cast<const char*>(text));
-}
 
 std::string_view TextOf(const std::vector<u8>& bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
@@ -45,21 +39,6 @@ BF_TEXT::BF_TEXT(const char* name, u16 flags) : BF_BLOB(name, kTypeText, flags) 
 }
 
 // ---- The language
-
-void BF_TEXT::SetLanguage(FBL_Language* language, bool store) {
-  if (!language || language == mProperties->language) return;
-  FBL_WholeChange change(store ? GetStoredDataBase() : nullptr);
-  const bool hasOtherOrder = language->IsBinary() != GetLanguage().IsBinary();
-  mProperties->language = language;
-  if (hasOtherOrder && (GetFlags() & kIndexed)) GetIndex().DropIndexFile(true);
-  if (!store || !MayStoreItems()) return;
-  GetItemTable()->SetValue(mProperties->itemRow, kItemLanguage, language->GetName().CString());
-  change.Finish();
-}
-
-void BF_TEXT::SetLanguageByName(const char* name, bool store) {
-  SetLanguage(FindOrAddLanguage(name), store);
-}
 
 // ---- The current value
 
@@ -114,18 +93,7 @@ bool BF_TEXT::IsChanged() {
 // ---- Flags and stored descriptions
 
 void BF_TEXT::SetFlag(u16 mask, bool store) {
-  if (!mProperties) return;
-  constexpr u16 kUniqueFlags = kUnique | kUniqueMark;
-  mask &= ~kNullable;
-  const bool wasByWords = IsIndexedByWords();
-  if (wasByWords || (mask & kIndexByWords)) {
-    mask &= ~kUniqueFlags;
-    if (!wasByWords) {
-      BF_BLOB::ClearFlag(kUniqueFlags, store);
-      GetIndex().DropIndexFile(true);
-    }
-  }
-  AddFlags(mask, store);
+  if (mProperties) AddFlags(PrepareTextFlags(*this, mask & ~kNullable, store), store);
 }
 
 void BF_TEXT::ClearFlag(u16 mask, bool store) {
@@ -163,7 +131,7 @@ void BF_TEXT::ReadStructure(FBL_FileStream& stream) {
 FBL_TextSearch BF_TEXT::MakeSearch(FBL_TextSearch::Bound low, FBL_TextSearch::Bound high) {
   FBL_TextSearch::TextReader readText;
   const auto isLong = [](FBL_TextSearch::Bound bound) {
-    return bound && bound->size() > kKeyLength;
+    return bound && bound->size() > kMaxKeyText;
   };
   if (!IsIndexedByWords() && (isLong(low) || isLong(high))) {
     readText = [this](RecID record) {
@@ -209,24 +177,20 @@ std::unique_ptr<FBL_ArraySet> BF_TEXT::FindValueSorted(const void* text) {
 
 std::unique_ptr<FBL_BitSet> BF_TEXT::FindRange(const void* low, bool includeLow, const void* high,
                                                bool includeHigh) {
-  const FBL_TextSearch::Bound from = BoundOf(low), to = BoundOf(high);
+  const FBL_TextSearch::Bound from = FBL_TextSearch::BoundOf(low),
+                              to = FBL_TextSearch::BoundOf(high);
   if (from && to && from->empty() && to->empty()) return FindEmptyTexts();
-  FBL_TextSearch search = MakeSearch(from, to);
-  if (!low || low != high) return search.FindRange(from, includeLow, to, includeHigh);
-  if (includeLow && !includeHigh) return search.FindBeginsWith(*from);
-  return search.FindRange(from, true, from, true);
+  return MakeSearch(from, to).FindValues(low, includeLow, high, includeHigh);
 }
 
 std::unique_ptr<FBL_ArraySet> BF_TEXT::FindRangeSorted(const void* low, bool includeLow,
                                                        const void* high, bool includeHigh) {
-  const FBL_TextSearch::Bound from = BoundOf(low), to = BoundOf(high);
+  const FBL_TextSearch::Bound from = FBL_TextSearch::BoundOf(low),
+                              to = FBL_TextSearch::BoundOf(high);
   if (from && to && from->empty() && to->empty()) {
     return std::make_unique<FBL_ArraySet>(*FindEmptyTexts());
   }
-  FBL_TextSearch search = MakeSearch(from, to);
-  if (!low || low != high) return search.FindRangeSorted(from, includeLow, to, includeHigh);
-  if (includeLow && !includeHigh) return search.FindBeginsWithSorted(*from);
-  return search.FindRangeSorted(from, true, from, true);
+  return MakeSearch(from, to).FindValuesSorted(low, includeLow, high, includeHigh);
 }
 
 std::unique_ptr<FBL_BitSet> BF_TEXT::FindRangeByText(const FBL_String* low, bool includeLow,
@@ -236,27 +200,14 @@ std::unique_ptr<FBL_BitSet> BF_TEXT::FindRangeByText(const FBL_String* low, bool
 }
 
 std::unique_ptr<FBL_BitSet> BF_TEXT::FindBeginsWith(const char* text) {
-  const FBL_TextSearch::Bound start = BoundOf(text ? text : "");
+  const FBL_TextSearch::Bound start = FBL_TextSearch::BoundOf(text ? text : "");
   return MakeSearch(start, {}).FindBeginsWith(*start);
-}
-
-bool BF_TEXT::ContainsValue(u32* count) {
-  if (count) *count = 0;
-  return !IsIndexedByWords() && BF_BLOB::ContainsValue(count);
-}
-
-bool BF_TEXT::IsTaken(RecID except) {
-  return !IsIndexedByWords() && BF_BLOB::IsTaken(except);
-}
-
-std::unique_ptr<FBL_BitSet> BF_TEXT::FindByRegEx(const char* pattern, bool caseSensitive) {
-  return FindByRegExpr(*this, pattern, caseSensitive);
 }
 
 // ---- The index
 
 i32 BF_TEXT::Compare(const void* a, const void* b) const {
-  return GetLanguage().Compare(*BoundOf(a), *BoundOf(b));
+  return GetLanguage().Compare(*FBL_TextSearch::BoundOf(a), *FBL_TextSearch::BoundOf(b));
 }
 
 void BF_TEXT::MakeKeys(RecID record, const void* value, FBL_KeyList& keys) {
@@ -269,7 +220,7 @@ void BF_TEXT::MakeSearchKey(const void* value, FBL_KeyList& keys) {
 
 // Of a calculated field the value only tells whether it is the one kept aside.
 void BF_TEXT::AddKeys(RecID record, const void* value, bool byWords, FBL_KeyList& keys) {
-  const u32 length = byWords ? kWhole : kKeyLength;
+  const u32 length = byWords ? kWhole : kMaxKeyText;
   FBL_String text;
   if (!HasMethod()) {
     text = TextOf(ReadContent(Load<u32>(value), length));

@@ -17,8 +17,11 @@ class BF_TEXT : public BF_BLOB {
   BF_TEXT(const char* name, u16 flags);
 
   const FBL_Language& GetLanguage() const { return *mProperties->language; }
-  void SetLanguage(FBL_Language* language, bool store);  // the index is built anew when next used
-  void SetLanguageByName(const char* name, bool store);
+  // The index is built anew when next used.
+  void SetLanguage(FBL_Language* language, bool store) { SetTextLanguage(*this, language, store); }
+  void SetLanguageByName(const char* name, bool store) {
+    SetLanguage(FindOrAddLanguage(name), store);
+  }
 
   char* ValueToText(char* out, u32 size) override;
   std::unique_ptr<FBL_String> GetString(u32 maxLength) override;  // null without a value
@@ -37,8 +40,7 @@ class BF_TEXT : public BF_BLOB {
 
   std::unique_ptr<FBL_BitSet> FindValue(const void* text) override;
   std::unique_ptr<FBL_ArraySet> FindValueSorted(const void* text) override;
-  // The same pointer as both bounds, with the lower one included and the upper one not, finds the
-  // texts that begin with that one; with any other choice those that equal it.
+  // Bounds as for FBL_TextSearch::FindValues.
   std::unique_ptr<FBL_BitSet> FindRange(const void* low, bool includeLow, const void* high,
                                         bool includeHigh) override;
   std::unique_ptr<FBL_ArraySet> FindRangeSorted(const void* low, bool includeLow, const void* high,
@@ -46,9 +48,6 @@ class BF_TEXT : public BF_BLOB {
   std::unique_ptr<FBL_BitSet> FindRangeByText(const FBL_String* low, bool includeLow,
                                               const FBL_String* high, bool includeHigh) override;
   std::unique_ptr<FBL_BitSet> FindBeginsWith(const char* text) override;
-  bool ContainsValue(u32* count) override;  // false when indexed by words
-  bool IsTaken(RecID except) override;
-  std::unique_ptr<FBL_BitSet> FindByRegEx(const char* pattern, bool caseSensitive) override;
 
   i32 Compare(const void* a, const void* b) const override;  // two texts
   void MakeKeys(RecID record, const void* value, FBL_KeyList& keys) override;

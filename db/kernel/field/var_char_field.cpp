@@ -97,19 +97,11 @@ void BF_VarChar::WriteStored(FBL_VarCharFile& file, RecID record, const u8* valu
 
 // ---- Files
 
-void BF_VarChar::CreateStorageObjects(u16 position) {
-  FBL_FieldProperties& properties = *mProperties;
-  if (mTable && (GetFlags() & kValueFile) && !properties.files.values) {
-    FBL_FileId id = GetRecordFile().GetId();
-    id.position = position;
-    FBL_DataFile& container = GetFiles().ChooseContainerFile(false);
-    auto references = std::make_unique<FBL_EmbededFile>(
-        container, FBL_FileId{id.word, ReferenceKind(id.kind), position});
-    properties.files.values =
-        std::make_unique<FBL_VarCharFile>(container, id, GetMaxLength(), *references);
-    properties.files.second = std::move(references);
-  }
-  BF_STRING::CreateStorageObjects(position);
+std::unique_ptr<FBL_EmbededFile> BF_VarChar::MakeValueFile(FBL_DataFile& container, FBL_FileId id) {
+  auto& references = GetFiles().second;
+  references = std::make_unique<FBL_EmbededFile>(
+      container, FBL_FileId{id.word, ReferenceKind(id.kind), id.position});
+  return std::make_unique<FBL_VarCharFile>(container, id, GetMaxLength(), *references);
 }
 
 void BF_VarChar::SetRecordCount(u32 maxRecID) {

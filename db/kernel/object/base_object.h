@@ -77,11 +77,16 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
 
   // ---- Fields: those of all tables but the system fields
   enum FieldsWanted : u8 { kAllFields = 0, kStoredFields = 1, kMethodFields = 2 };
-  u16 GetFieldCount(FieldsWanted which = kAllFields) const;
+  u16 GetFieldCount(FieldsWanted which = kAllFields) const {
+    return static_cast<u16>(GetFields(which).size());
+  }
   std::vector<FBL_BaseField*> GetFields(FieldsWanted which = kAllFields) const;
-  FBL_BaseField* GetField(u16 index) const;          // from 1; null when there is none
+  // From 1; null when there is none.
+  FBL_BaseField* GetField(u16 index) const { return mFields.GetItem(index); }
   FBL_BaseField* FindField(const char* name) const;  // "RecID" too; ignores ASCII case
-  u16 FieldIndex(const FBL_BaseField* field) const;
+  u16 FieldIndex(const FBL_BaseField* field) const {
+    return static_cast<u16>(mFields.IndexOf(field));
+  }
   std::vector<FBL_BaseField*> GetOwnFields() const;  // those that this object defined
 
   // What the kinds need beyond name and type.
@@ -121,11 +126,13 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   // It will be gone soon: a link that cascades leaves it alone, one that restricts doesn't count
   // it.
   bool IsUnderDeletion(RecID record) const { return mIsEmptying || mUnderDeletion.count(record); }
-  u32 GetRecordCount() const;
-  std::unique_ptr<FBL_BitSet> GetAllRecords() const;
+  u32 GetRecordCount() const { return mOwnTable ? mOwnTable->GetRecordCount() : 0; }
+  std::unique_ptr<FBL_BitSet> GetAllRecords() const { return mOwnTable->GetAllRecords(); }
   void SetBlank();
   // The number that a record has in the table of a field, inherited or own; 0 when it has none.
-  RecID FindPart(RecID record, const FBL_BaseField& field) const;
+  RecID FindPart(RecID record, const FBL_BaseField& field) const {
+    return mOwnTable->FindPart(record, field);
+  }
   // Records of another of the object's tables, as those of the own table that they are part of.
   std::unique_ptr<FBL_ArraySet> MapToOwnTable(std::unique_ptr<FBL_ArraySet> records,
                                               OBL_ObjectTable* table);
@@ -194,7 +201,7 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
  private:
   class Deletion;
 
-  FBL_String GetParentName() const;
+  FBL_String GetParentName() const { return mParent ? mParent->mName : mLostParent; }
   static OBL_BaseObject* FindStoredParent(OBL_SysItem& items, RecID row, const FBL_String& name);
 
   bool IsNameTaken(const char* name) const;

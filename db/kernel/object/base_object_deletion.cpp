@@ -12,13 +12,83 @@ class OBL_BaseObject::Deletion {
   explicit Deletion(OBL_BaseObject& object) : mObject(object) {}
 
   // Asked with all parts that will go, before anything changes.
-  bool IsAllowed() const;
-  bool IsAllowedForAll() const;
-  void DeleteOwnRecord(RecID record) const;
-  void RemoveAllRecords() const;
+  bool IsAllowed() const {
+    if (!mObject.mOwnTable->CanModify(mObject.GetCurrentRecord()) || !AllLinksAllowDeletion())
+      return false;
+    for (const auto& [object, record] : GetPartsAbove()) {
+      if (!object->mOwnTable->CanModify(record)) return false;
+      if (object->mLinks.IsEmpty()) continue;  // nobody to ask about its current record
+      if (object->GetCurrentRecord() != record && !object->GoToRecord(record)) continue;
+      if (!Deletion(*object).AllLinksAllowDeletion()) return false;
+    }
+    for (OBL_BaseObject* const child : mObject.mChildren) {
+      const Deletion part(*child);
+      if (child->mInheritance != kManyChildren || !part.FindPartOf(mObject.GetCurrentRecord())) {
+        continue;
+      }
+      if (!part.IsAllowed()) return false;
+    }
+    return true;
+  }
+
+  bool IsAllowedForAll() const {
+    for (OBL_Link* const link : mObject.mLinks) {
+      if (!link->AllowsDeletionOfAll(&mObject)) return false;
+    }
+    for (OBL_BaseObject* const child : mObject.mChildren) {
+      if (child->mInheritance != kNoInheritance && !Deletion(*child).IsAllowedForAll())
+        return false;
+    }
+    return true;
+  }
+
+  void DeleteOwnRecord(RecID record) const {
+    OBL_ObjectTable& own = *mObject.mOwnTable;
+    // What the links delete can lead the tables elsewhere, and the record away.
+    if (own.GetCurrentRecord() != record && !own.GoToRecord(record)) return;
+    auto parts = GetPartsAbove();
+    parts.insert(parts.begin(), {&mObject, record});
+    std::list<Mark> marks;
+    for (const auto& [object, part] : parts) marks.emplace_back(*object, part);
+    for (const auto& [object, part] : parts) {
+      for (OBL_Link* const link : object->mLinks) link->OnDeleteRecord(object, part);
+      Deletion(*object).ReleaseParts(part);
+    }
+    if (own.GetCurrentRecord() != record && !own.GoToRecord(record)) return;
+    own.SyncParents();
+
+    OBL_ObjectTable* table = &own;
+    for (size_t i = 0; i < parts.size(); ++i, table = table->GetParentTable()) {
+      table->DeleteRecord(true);
+    }
+    own.SyncParents();
+  }
+
+  // Derived objects without a rule of inheritance keep their records, and so do others whose record
+  // couldn't go. These lose the inherited part: another record will have its number.
+  void ReleaseParts(RecID record) const {
+    const RecID nowhere = 0;
+    for (OBL_BaseObject* const child : mObject.mChildren) {
+      if (!Deletion(*child).FindPartOf(record) ||
+          child->IsUnderDeletion(child->GetCurrentRecord())) {
+        continue;
+      }
+      child->mOwnTable->GetTablePtrField()->SetValue(&nowhere);
+      child->mOwnTable->UpdateRecord(false);
+      std::vector<FBL_BaseField*> lost = child->GetFields(kStoredFields);
+      std::erase_if(lost,
+                    [child](const auto* field) { return field->GetTable() == child->mOwnTable; });
+      child->DropMethodIndexes(std::move(lost), true);
+    }
+  }
 
   // For a derived object: goes to the part that it has of a record of its parent.
-  bool FindPartOf(RecID parentRecord) const;
+  bool FindPartOf(RecID parentRecord) const {
+    BF_TablePTR* const pointer = mObject.mOwnTable->GetTablePtrField();
+    if (!pointer || parentRecord == 0) return false;
+    const auto found = pointer->FindValueSorted(&parentRecord);
+    return found && found->Count() != 0 && mObject.mOwnTable->GoToRecord(found->Items()[0]);
+  }
 
   // Marks a record as being deleted for a scope. Records that cascade to one another in a ring are
   // met again on the way round.
@@ -38,80 +108,33 @@ class OBL_BaseObject::Deletion {
   };
 
  private:
-  bool AllLinksAllowDeletion() const;
-  std::vector<std::pair<OBL_BaseObject*, RecID>> GetPartsAbove() const;
-  void ReleaseParts(RecID record) const;
+  bool AllLinksAllowDeletion() const {
+    for (OBL_Link* const link : mObject.mLinks) {
+      if (!link->AllowsDeletion(&mObject)) return false;
+    }
+    return true;
+  }
+
+  // Those of the current record that go with it, as records of the objects that defined them.
+  std::vector<std::pair<OBL_BaseObject*, RecID>> GetPartsAbove() const {
+    std::vector<std::pair<OBL_BaseObject*, RecID>> parts;
+    OBL_BaseObject* object = &mObject;
+    const OBL_ObjectTable* table = mObject.mOwnTable;
+    while (object->mInheritance == kOneChild && object->mParent) {
+      object = object->mParent;
+      table = table->GetParentTable();
+      if (table->GetCurrentRecord() == 0) break;
+      parts.emplace_back(object, table->GetCurrentRecord());
+    }
+    return parts;
+  }
 
   OBL_BaseObject& mObject;
 };
 
 // ---- The parts of a record
 
-bool OBL_BaseObject::Deletion::FindPartOf(RecID parentRecord) const {
-  BF_TablePTR* const pointer = mObject.mOwnTable->GetTablePtrField();
-  if (!pointer || parentRecord == 0) return false;
-  const auto found = pointer->FindValueSorted(&parentRecord);
-  return found && found->Count() != 0 && mObject.mOwnTable->GoToRecord(found->Items()[0]);
-}
-
-// Those of the current record that go with it, as records of the objects that defined them.
-std::vector<std::pair<OBL_BaseObject*, RecID>> OBL_BaseObject::Deletion::GetPartsAbove() const {
-  std::vector<std::pair<OBL_BaseObject*, RecID>> parts;
-  OBL_BaseObject* object = &mObject;
-  const OBL_ObjectTable* table = mObject.mOwnTable;
-  while (object->mInheritance == kOneChild && object->mParent) {
-    object = object->mParent;
-    table = table->GetParentTable();
-    if (table->GetCurrentRecord() == 0) break;
-    parts.emplace_back(object, table->GetCurrentRecord());
-  }
-  return parts;
-}
-
-// Derived objects without a rule of inheritance keep their records, and so do others whose record
-// couldn't go. These lose the inherited part: another record will have its number.
-void OBL_BaseObject::Deletion::ReleaseParts(RecID record) const {
-  const RecID nowhere = 0;
-  for (OBL_BaseObject* const child : mObject.mChildren) {
-    if (!Deletion(*child).FindPartOf(record) || child->IsUnderDeletion(child->GetCurrentRecord())) {
-      continue;
-    }
-    child->mOwnTable->GetTablePtrField()->SetValue(&nowhere);
-    child->mOwnTable->UpdateRecord(false);
-    std::vector<FBL_BaseField*> lost = child->GetFields(kStoredFields);
-    std::erase_if(lost,
-                  [child](const auto* field) { return field->GetTable() == child->mOwnTable; });
-    child->DropMethodIndexes(std::move(lost), true);
-  }
-}
-
 // ---- One record
-
-bool OBL_BaseObject::Deletion::AllLinksAllowDeletion() const {
-  for (OBL_Link* const link : mObject.mLinks) {
-    if (!link->AllowsDeletion(&mObject)) return false;
-  }
-  return true;
-}
-
-bool OBL_BaseObject::Deletion::IsAllowed() const {
-  if (!mObject.mOwnTable->CanModify(mObject.GetCurrentRecord()) || !AllLinksAllowDeletion())
-    return false;
-  for (const auto& [object, record] : GetPartsAbove()) {
-    if (!object->mOwnTable->CanModify(record)) return false;
-    if (object->mLinks.IsEmpty()) continue;  // nobody to ask about its current record
-    if (object->GetCurrentRecord() != record && !object->GoToRecord(record)) continue;
-    if (!Deletion(*object).AllLinksAllowDeletion()) return false;
-  }
-  for (OBL_BaseObject* const child : mObject.mChildren) {
-    const Deletion part(*child);
-    if (child->mInheritance != kManyChildren || !part.FindPartOf(mObject.GetCurrentRecord())) {
-      continue;
-    }
-    if (!part.IsAllowed()) return false;
-  }
-  return true;
-}
 
 bool OBL_BaseObject::DeleteRecord() {
   const RecID record = GetCurrentRecord();
@@ -139,28 +162,6 @@ bool OBL_BaseObject::DeleteRecord() {
   return true;
 }
 
-void OBL_BaseObject::Deletion::DeleteOwnRecord(RecID record) const {
-  OBL_ObjectTable& own = *mObject.mOwnTable;
-  // What the links delete can lead the tables elsewhere, and the record away.
-  if (own.GetCurrentRecord() != record && !own.GoToRecord(record)) return;
-  auto parts = GetPartsAbove();
-  parts.insert(parts.begin(), {&mObject, record});
-  std::list<Mark> marks;
-  for (const auto& [object, part] : parts) marks.emplace_back(*object, part);
-  for (const auto& [object, part] : parts) {
-    for (OBL_Link* const link : object->mLinks) link->OnDeleteRecord(object, part);
-    Deletion(*object).ReleaseParts(part);
-  }
-  if (own.GetCurrentRecord() != record && !own.GoToRecord(record)) return;
-  own.SyncParents();
-
-  OBL_ObjectTable* table = &own;
-  for (size_t i = 0; i < parts.size(); ++i, table = table->GetParentTable()) {
-    table->DeleteRecord(true);
-  }
-  own.SyncParents();
-}
-
 // ---- Many
 
 void OBL_BaseObject::DeleteRecords(std::unique_ptr<FBL_Set> records) {
@@ -178,16 +179,6 @@ bool OBL_BaseObject::StandsAlone() const {
          !mOwnTable->GetTablePtrField();
 }
 
-bool OBL_BaseObject::Deletion::IsAllowedForAll() const {
-  for (OBL_Link* const link : mObject.mLinks) {
-    if (!link->AllowsDeletionOfAll(&mObject)) return false;
-  }
-  for (OBL_BaseObject* const child : mObject.mChildren) {
-    if (child->mInheritance != kNoInheritance && !Deletion(*child).IsAllowedForAll()) return false;
-  }
-  return true;
-}
-
 void OBL_BaseObject::DeleteAllRecords() {
   if (IsReadOnly() || mIsEmptying) return;
   RequireKey();
@@ -198,28 +189,23 @@ void OBL_BaseObject::DeleteAllRecords() {
 }
 
 void OBL_BaseObject::RemoveAllRecords() {
-  Deletion(*this).RemoveAllRecords();
-}
-
-void OBL_BaseObject::Deletion::RemoveAllRecords() const {
-  if (mObject.mIsEmptying) return;
-  struct Emptying {
-    explicit Emptying(bool& flag) : flag(flag) { flag = true; }
-    ~Emptying() { flag = false; }
+  if (mIsEmptying) return;
+  struct Mark {
+    explicit Mark(bool& flag) : flag(flag) { flag = true; }
+    ~Mark() { flag = false; }
     bool& flag;
-  } mark(mObject.mIsEmptying);
-  for (OBL_BaseObject* const child : mObject.mChildren) {
-    if (child->mInheritance != kNoInheritance) Deletion(*child).RemoveAllRecords();
+  } mark(mIsEmptying);
+  for (OBL_BaseObject* const child : mChildren) {
+    if (child->mInheritance != kNoInheritance) child->RemoveAllRecords();
   }
-  for (OBL_Link* const link : mObject.mLinks) link->OnDeleteAllRecords(&mObject);
-  if (!mObject.mChildren.IsEmpty() && mObject.mChildKind == kNoInheritance) {
-    const auto records = mObject.GetAllRecords();
+  for (OBL_Link* const link : mLinks) link->OnDeleteAllRecords(this);
+  if (!mChildren.IsEmpty() && mChildKind == kNoInheritance) {
+    const auto records = GetAllRecords();
     for (RecID record = records->NextItem(0); record != 0; record = records->NextItem(record)) {
-      ReleaseParts(record);
+      Deletion(*this).ReleaseParts(record);
     }
   }
-  FBL_DataBase* const database = mObject.GetStoredDataBase();
-  OBL_ObjectTable& own = *mObject.mOwnTable;
-  if (!database) return own.DeleteAllRecords();
-  database->RunForGood([&own] { own.DeleteAllRecords(); });
+  FBL_DataBase* const database = GetStoredDataBase();
+  if (!database) return mOwnTable->DeleteAllRecords();
+  database->RunForGood([this] { mOwnTable->DeleteAllRecords(); });
 }

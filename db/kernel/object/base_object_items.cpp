@@ -32,10 +32,6 @@ FBL_ItemTable* OBL_BaseObject::GetItems() const {
   return mNumber >= 0 && !mIsSystemObject ? mDataBase.GetItemTable() : nullptr;
 }
 
-FBL_String OBL_BaseObject::GetParentName() const {
-  return mParent ? mParent->mName : mLostParent;
-}
-
 // ---- Items
 
 RecID OBL_BaseObject::StoreItems() {

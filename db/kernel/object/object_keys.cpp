@@ -57,41 +57,47 @@ void ReplaceFieldCiphers(const OBL_BaseObject& object, const std::vector<FBL_Bas
 
 // ---- Which key it is
 
+OBL_DataBase& OBL_ObjectKeys::GetDataBase() const {
+  return mObject.GetDataBase();
+}
+
+RecID OBL_ObjectKeys::GetRow() const {
+  return mObject.GetItemRow();
+}
+
 // The object has a key of its own, which hasn't been given.
 bool OBL_ObjectKeys::HasUnknownKey() const {
   FBL_ItemTable* const items = mObject.GetItems();
-  if (mEncryptor || !items || mObject.GetItemRow() == 0) return false;
-  return items->GetItemInt(mObject.GetItemRow(), kItemObjectEncrypted) != 0 &&
-         !items->GetItemValue(mObject.GetItemRow(), kItemObjectExample).IsEmpty();
+  if (mEncryptor || !items || GetRow() == 0) return false;
+  return items->GetItemInt(GetRow(), kItemObjectEncrypted) != 0 &&
+         !items->GetItemValue(GetRow(), kItemObjectExample).IsEmpty();
 }
 
 void OBL_ObjectKeys::LoadKeys() {
   if (mEncryptor) return;
-  const FBL_CipherHandle& encryptor = mObject.GetDataBase().GetEncryptor();
+  const FBL_CipherHandle& encryptor = GetDataBase().GetEncryptor();
   FBL_ItemTable* const items = mObject.GetItems();
-  const RecID example = items && mObject.GetItemRow() != 0
-                            ? items->FindItem(mObject.GetItemRow(), kItemObjectExample)
-                            : 0;
+  const RecID example = items && GetRow() != 0 ? items->FindItem(GetRow(), kItemObjectExample) : 0;
   if (example != 0) {
-    const bool isEncrypted = items->GetItemInt(mObject.GetItemRow(), kItemObjectEncrypted) != 0;
+    const bool isEncrypted = items->GetItemInt(GetRow(), kItemObjectEncrypted) != 0;
     const FBL_String text = items->GetValue(example);
     if (!isEncrypted && text.IsEmpty()) return;
     if (isEncrypted && !text.IsEmpty() && !(encryptor && encryptor->GetCheckText() == text)) return;
   }
   mEncryptor = encryptor;
-  mDecryptor = mObject.GetDataBase().GetDecryptor();
+  mDecryptor = GetDataBase().GetDecryptor();
 }
 
 // Asked before every writing operation; once the answer is no, it stays so.
 bool OBL_ObjectKeys::LacksKey() {
   FBL_ItemTable* const items = mObject.GetItems();
-  if (!mMayLackKey || !items || mObject.GetItemRow() == 0) return false;
+  if (!mMayLackKey || !items || GetRow() == 0) return false;
   if (HasUnknownKey()) return true;
-  if (mObject.GetDataBase().IsEncrypted() && !mObject.GetDataBase().GetEncryptor()) {
+  if (GetDataBase().IsEncrypted() && !GetDataBase().GetEncryptor()) {
     const BF_TablePTR* const pointer = mObject.GetOwnTable()->GetTablePtrField();
     if (pointer && !pointer->GetFiles().GetEncryptor()) return true;
     // A plain object of such a database says so by its empty example.
-    if (!mEncryptor && items->FindItem(mObject.GetItemRow(), kItemObjectExample) == 0) return true;
+    if (!mEncryptor && items->FindItem(GetRow(), kItemObjectExample) == 0) return true;
   }
   for (FBL_BaseField* const field : mObject.GetOwnFields()) {
     if (LacksFieldKey(mObject, *field)) return true;
@@ -107,29 +113,26 @@ void OBL_ObjectKeys::RequireKey() {
 
 bool OBL_ObjectKeys::LacksKeyOf(FBL_BaseField& field) {
   if (!LacksKey()) return false;
-  const bool isEncrypted = field.GetTypeCode() == kTypeTablePtr
-                               ? mObject.GetDataBase().IsEncrypted()
-                               : field.GetFiles().IsEncrypted();
+  const bool isEncrypted = field.GetTypeCode() == kTypeTablePtr ? GetDataBase().IsEncrypted()
+                                                                : field.GetFiles().IsEncrypted();
   return (isEncrypted && !field.GetFiles().GetEncryptor()) || LacksFieldKey(mObject, field);
 }
 
 bool OBL_ObjectKeys::IsEncrypted() const {
   if (mEncryptor) return true;
   FBL_ItemTable* const items = mObject.GetItems();
-  return items && mObject.GetItemRow() != 0 &&
-         items->GetItemInt(mObject.GetItemRow(), kItemObjectEncrypted) != 0;
+  return items && GetRow() != 0 && items->GetItemInt(GetRow(), kItemObjectEncrypted) != 0;
 }
 
 void OBL_ObjectKeys::StoreKeyItems() {
   FBL_ItemTable& items = *mObject.GetItems();
-  items.SetIntValue(mObject.GetItemRow(), kItemObjectEncrypted, mEncryptor ? 1 : 0);
-  const bool isDatabasesKey = mEncryptor
-                                  ? AreSameCipher(mEncryptor, mObject.GetDataBase().GetEncryptor())
-                                  : !mObject.GetDataBase().IsEncrypted();
+  items.SetIntValue(GetRow(), kItemObjectEncrypted, mEncryptor ? 1 : 0);
+  const bool isDatabasesKey = mEncryptor ? AreSameCipher(mEncryptor, GetDataBase().GetEncryptor())
+                                         : !GetDataBase().IsEncrypted();
   if (!isDatabasesKey) {
-    items.SetValue(mObject.GetItemRow(), kItemObjectExample,
+    items.SetValue(GetRow(), kItemObjectExample,
                    mEncryptor ? mEncryptor->GetCheckText().CString() : "");
-  } else if (const RecID stale = items.FindItem(mObject.GetItemRow(), kItemObjectExample)) {
+  } else if (const RecID stale = items.FindItem(GetRow(), kItemObjectExample)) {
     items.DeleteItem(stale);
   }
 }
@@ -147,17 +150,17 @@ void OBL_ObjectKeys::SetKey(const FBL_CipherHandle& encryptor, const FBL_CipherH
 }
 
 void OBL_ObjectKeys::UseKey(const FBL_KeyHandle& key) {
-  if (!mObject.GetDataBase().IsOpen()) throw xFBL_DatabaseIsNotOpened();
+  if (!GetDataBase().IsOpen()) throw xFBL_DatabaseIsNotOpened();
   const FBL_CipherHandle encryptor = CreateCipher(kBlowfish, key, false);
   if (!encryptor || !IsEncrypted()) throw xFBL_WrongEncryptionKey();
 
   FBL_String example;
   bool isDatabasesKey = false;
   if (FBL_ItemTable* const items = mObject.GetItems()) {
-    example = items->GetItemValue(mObject.GetItemRow(), kItemObjectExample);
+    example = items->GetItemValue(GetRow(), kItemObjectExample);
     isDatabasesKey = example.IsEmpty();
     if (isDatabasesKey)
-      example = items->GetItemValue(mObject.GetDataBase().GetItemRow(), kItemDataBaseExample);
+      example = items->GetItemValue(GetDataBase().GetItemRow(), kItemDataBaseExample);
   }
   if (!example.IsEmpty() && !(example == encryptor->GetCheckText())) {
     throw xFBL_WrongEncryptionKey();
@@ -180,8 +183,8 @@ void OBL_ObjectKeys::ReopenWithKey() {
 }
 
 void OBL_ObjectKeys::TakeStructureKey() {
-  mEncryptor = mObject.GetDataBase().GetStructureEncryptor();
-  mDecryptor = mObject.GetDataBase().GetStructureDecryptor();
+  mEncryptor = GetDataBase().GetStructureEncryptor();
+  mDecryptor = GetDataBase().GetStructureDecryptor();
 }
 
 void OBL_ObjectKeys::TakeDatabaseKey() {
@@ -189,8 +192,8 @@ void OBL_ObjectKeys::TakeDatabaseKey() {
   LoadKeys();
   if (!hadKey && mEncryptor) SetKey(mEncryptor, mDecryptor);
   if (BF_TablePTR* const pointer = mObject.GetOwnTable()->GetTablePtrField()) {
-    pointer->SetCipher(mObject.GetDataBase().GetEncryptor(), FBL_EmbededFile::kEncryptor);
-    pointer->SetCipher(mObject.GetDataBase().GetDecryptor(), FBL_EmbededFile::kDecryptor);
+    pointer->SetCipher(GetDataBase().GetEncryptor(), FBL_EmbededFile::kEncryptor);
+    pointer->SetCipher(GetDataBase().GetDecryptor(), FBL_EmbededFile::kDecryptor);
   }
   ReopenWithKey();
 }
@@ -207,7 +210,7 @@ void OBL_ObjectKeys::ChangeKey(const FBL_KeyHandle& oldKey, const FBL_KeyHandle&
   ReplaceFieldCiphers(mObject, mObject.GetOwnFields(), mDecryptor, encryptor, decryptor);
   mEncryptor = encryptor;
   mDecryptor = decryptor;
-  mObject.GetDataBase().RunForGood([this] { mObject.StoreItems(); });
+  GetDataBase().RunForGood([this] { mObject.StoreItems(); });
   change.Finish();
 }
 

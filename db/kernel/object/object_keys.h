@@ -4,10 +4,11 @@
 #include <vector>
 
 #include "storage/cipher.h"
-#include "storage/embedded_file.h"
+#include "storage/record_set.h"
 
 class FBL_BaseField;
 class OBL_BaseObject;
+class OBL_DataBase;
 
 // While data of the object is enciphered and its key hasn't been given, operations that would
 // write, sort or search throw 326.
@@ -39,6 +40,8 @@ class OBL_ObjectKeys {
                              const FBL_CipherHandle& newDecryptor);
 
  private:
+  OBL_DataBase& GetDataBase() const;
+  RecID GetRow() const;  // the object's among the system items
   bool HasUnknownKey() const;
   void SetKey(const FBL_CipherHandle& encryptor, const FBL_CipherHandle& decryptor);
   void ReopenWithKey();
