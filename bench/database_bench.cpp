@@ -92,7 +92,7 @@ class People {
 
   void BuildIndexes() {
     mTable.OpenIndexes();
-    for (FBL_BaseField* const field : mTable.GetFields()) field->EnsureIndexBuilt();
+    for (FBL_BaseField* const field : mTable.GetFields()) field->GetIndex().EnsureIndexBuilt();
   }
 
   void FindKeys() {

@@ -31,18 +31,15 @@ function(kesk_folder name)
   endif()
 endfunction()
 
-# kesk_test(<name> SOURCES <file>... [NEEDS <target>...] [LOADS <plug-in>...])
+# kesk_test(<name> SOURCES <file>... [NEEDS <target>...])
 # Checked builds run with the same settings on every machine. They don't search for leaks: an emulator
 # can't, and things that live as long as the process would be found. What scripts leave behind is
 # counted by the host. Freed memory kept back for checks must leave enough addresses.
 function(kesk_test name)
-  cmake_parse_arguments(ARG "" "" "SOURCES;NEEDS;LOADS" ${ARGN})
+  cmake_parse_arguments(ARG "" "" "SOURCES;NEEDS" ${ARGN})
   add_executable(${name} ${ARG_SOURCES})
   target_link_libraries(${name} PRIVATE ${ARG_NEEDS} GTest::gtest GTest::gtest_main)
   target_link_options(${name} PRIVATE -fno-lto)
-  if(ARG_LOADS)
-    add_dependencies(${name} ${ARG_LOADS})
-  endif()
   add_test(NAME ${name} COMMAND ${name})
   set_tests_properties(${name} PROPERTIES TIMEOUT 600
     ENVIRONMENT ASAN_OPTIONS=detect_leaks=0:quarantine_size_mb=32)

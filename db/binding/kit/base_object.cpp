@@ -5,6 +5,7 @@
 #include "base/error.h"
 #include "kit/kit_database.h"
 #include "kit/typed_fields.h"
+#include "object/sort_order.h"
 
 YDK_BaseObject* CurrentKitBaseObject = nullptr;
 
@@ -315,15 +316,15 @@ std::unique_ptr<FBL_ArraySet> YDK_BaseObject::SortByFields(std::unique_ptr<FBL_S
   for (const YDK_SortItem& item : order) {
     kernelOrder.push_back({item.field->GetKernel(), item.isAscending});
   }
-  return mKernel->SortRecords(std::move(records), kernelOrder);
+  return ::SortRecords(*mKernel, std::move(records), kernelOrder);
 }
 
 // ---- Keys
 
 void YDK_BaseObject::SetEncryption(const FBL_KeyHandle& key) {
-  if (mKernel) mKernel->UseKey(key);
+  if (mKernel) mKernel->GetKeys().UseKey(key);
 }
 
 void YDK_BaseObject::ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey) {
-  if (mKernel) mKernel->ChangeKey(oldKey, newKey);
+  if (mKernel) mKernel->GetKeys().ChangeKey(oldKey, newKey);
 }

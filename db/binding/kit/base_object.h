@@ -91,7 +91,7 @@ class YDK_BaseObject {
                                              const std::vector<YDK_SortItem>& order);
 
   // ---- Keys
-  bool IsEncrypted() const { return mKernel && mKernel->IsEncrypted(); }
+  bool IsEncrypted() const { return mKernel && mKernel->GetKeys().IsEncrypted(); }
   void SetEncryption(const FBL_KeyHandle& key);
   void ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey);
 

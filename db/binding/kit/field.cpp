@@ -160,9 +160,9 @@ void YDK_Field::SetString(const char* text) {
 // ---- Keys
 
 void YDK_Field::SetEncryption(const FBL_KeyHandle& key) {
-  if (mKernel) mKernel->SetEncryption(key);
+  if (mKernel) mKernel->GetFiles().SetEncryption(key);
 }
 
 void YDK_Field::ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey) {
-  if (mKernel) mKernel->ChangeEncryption(oldKey, newKey);
+  if (mKernel) mKernel->GetFiles().ChangeEncryption(oldKey, newKey);
 }

@@ -55,7 +55,7 @@ class YDK_Field {
   void SetString(const char* text);
 
   // ---- Keys
-  bool IsEncrypted() const { return mKernel && mKernel->IsEncrypted(); }
+  bool IsEncrypted() const { return mKernel && mKernel->GetFiles().IsEncrypted(); }
   void SetEncryption(const FBL_KeyHandle& key);
   void ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey);
 

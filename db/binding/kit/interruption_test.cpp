@@ -235,7 +235,7 @@ class InterruptionTest : public KitTest {
                 std::to_string(field->GetTypeCode()) + "," +
                 std::to_string(field->GetFlags() & ~(kUniqueMark | kIndexed)) + "," +
                 std::to_string(field->GetMaxTextLength()) +
-                (field->IsEncrypted() ? " encrypted" : "");
+                (field->GetFiles().IsEncrypted() ? " encrypted" : "");
         const auto* const pointer = dynamic_cast<const F_ObjectPTR*>(field);
         if (pointer && pointer->GetTarget()) text += pointer->GetTarget()->GetName().View();
       }

@@ -255,7 +255,7 @@ void SqlReindex(SqlCommand& command) {
   RunOnTarget(
       command, [](OBL_DataBase& database) { database.ReindexAll(); },
       [](OBL_BaseObject& table) { table.RebuildIndexes(); },
-      [](FBL_BaseField& field) { field.RebuildIndex(); });
+      [](FBL_BaseField& field) { field.GetIndex().RebuildIndex(); });
 }
 
 void SqlCompact(SqlCommand& command) {

@@ -98,7 +98,7 @@ class xFBL_Exception : public std::exception {
   i32 GetCode() const { return mCode; }
 
   // The message, else the text of the code. Null is allowed and does nothing.
-  virtual void GetErrorString(FBL_String* out) const;
+  void GetErrorString(FBL_String* out) const;
 
   // The same text, valid as long as the exception; for logs and test reports.
   const char* what() const noexcept override;

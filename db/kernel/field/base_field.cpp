@@ -4,56 +4,22 @@
 
 #include "base/error.h"
 #include "base/value_text.h"
+#include "field/evaluation.h"
 #include "field/field_items.h"
 #include "platform/ascii.h"
-
-// ---- Properties
-
-FBL_FieldProperties::~FBL_FieldProperties() {
-  for (FBL_EmbededFile* const file :
-       {static_cast<FBL_EmbededFile*>(index.get()), static_cast<FBL_EmbededFile*>(sortMap.get()),
-        valueFile.get(), secondFile.get(), static_cast<FBL_EmbededFile*>(nullsFile.get())}) {
-    try {
-      while (file && file->IsOpen()) file->Close();
-    } catch (...) {
-      // Whoever needs to know has called CloseFiles.
-    }
-  }
-}
 
 // ---- Who and where
 
 FBL_BaseField::FBL_BaseField(const char* name, u8 typeCode, u16 flags) {
   if (!name) return;
-  mProperties = MakeSharable<FBL_FieldProperties>();
+  mProperties = MakeSharable<FBL_FieldProperties>(*this);
   mProperties->typeCode = typeCode;
   mProperties->name = name;
+  UseIndex<FBL_FieldIndex>();
   FBL_BaseField::SetFlag(flags, false);
 }
 
 FBL_BaseField::~FBL_BaseField() = default;
-
-FBL_DataBase* FBL_BaseField::GetDataBase() const {
-  return mTable ? &mTable->GetDataBase() : nullptr;
-}
-
-FBL_DataBase* FBL_BaseField::GetStoredDataBase() const {
-  return HasTemporaryOwner() ? nullptr : GetDataBase();
-}
-
-u16 FBL_BaseField::FieldIndex() const {
-  return mTable ? mTable->FieldIndex(this) : 0;
-}
-
-u16 FBL_BaseField::GetFilePosition() const {
-  if (mFilePosition != 0) return mFilePosition;
-  const u16 position = FieldIndex();
-  return position != 0 || mCloneSource == this ? position : mCloneSource->GetFilePosition();
-}
-
-bool FBL_BaseField::HasTemporaryOwner() const {
-  return mOwner && mOwner->GetNumber() < 0;
-}
 
 FBL_ItemTable* FBL_BaseField::GetItemTable() const {
   return mTable && !HasTemporaryOwner() ? mTable->GetDataBase().GetItemTable() : nullptr;
@@ -67,7 +33,7 @@ void FBL_BaseField::Attach(FBL_FieldTable* table, bool open, bool noCompile) {
     try {
       if (!noCompile && mProperties->methodText) CompileMethod();
       CreateStorageObjects(position);
-      AttachIndex();
+      GetIndex().AttachIndex();
     } catch (...) {
       table->RemoveField(this);
       throw;
@@ -96,10 +62,6 @@ u32 FBL_BaseField::GetValue(void* out) const {
   const u32 size = GetValueSize();
   std::memcpy(out, mValue, size);
   return size;
-}
-
-bool FBL_BaseField::IsNull() const {
-  return mIsNull && (GetFlags() & kNullable) != 0;
 }
 
 void FBL_BaseField::SetBlank() {
@@ -153,7 +115,7 @@ u32 FBL_BaseField::LoadRecord(RecID record, void* out) {
   if (!out) {
     mCurrentRecID = record;
     mHasChanged = false;
-    mIsNull = IsNullRecord(record);
+    mIsNull = GetFiles().IsNullRecord(record);
     if (mIsNull || record == 0) {
       std::memset(mValue, 0, size);
       return size;
@@ -163,7 +125,7 @@ u32 FBL_BaseField::LoadRecord(RecID record, void* out) {
     CalculateMethod(record, out);
     return size;
   }
-  if (FBL_EmbededFile* const file = mProperties->valueFile.get()) {
+  if (FBL_EmbededFile* const file = mProperties->files.values.get()) {
     file->SetPosition(u64{record - 1} * size);
     file->Read(out, size);
     if (file->IsSwapped()) SwapBytes(out, size, true);
@@ -173,11 +135,11 @@ u32 FBL_BaseField::LoadRecord(RecID record, void* out) {
 
 void FBL_BaseField::StoreRecord(RecID record) {
   mCurrentRecID = record;
-  if (mProperties->nullsFile) {
+  if (mProperties->files.nulls) {
     if (HasMethod()) UpdateCalculatedValue();
-    StoreNullBit(record);
+    GetFiles().StoreNullBit(record, mIsNull);
   }
-  if (FBL_EmbededFile* const file = mProperties->valueFile.get()) {
+  if (FBL_EmbededFile* const file = mProperties->files.values.get()) {
     const u32 size = GetValueSize();
     file->SetPosition(u64{record - 1} * size);
     if (file->IsSwapped()) {
@@ -191,17 +153,63 @@ void FBL_BaseField::StoreRecord(RecID record) {
   mHasChanged = false;
 }
 
-bool FBL_BaseField::IsNullRecord(RecID record) {
-  FBL_BitSetFile* const nulls = mProperties->nullsFile.get();
-  return nulls && nulls->GetBit(record);
-}
-
-void FBL_BaseField::StoreNullBit(RecID record) {
-  if (mProperties->nullsFile) mProperties->nullsFile->SetBit(record, mIsNull);
-}
-
 void FBL_BaseField::SetNullBit(RecID record) {
-  if (IsNullRecord(record)) mProperties->nullsFile->SetBit(record, false);
+  if (GetFiles().IsNullRecord(record)) GetFiles().StoreNullBit(record, false);
+}
+
+// ---- Keys
+
+void FBL_BaseField::SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use) {
+  if (FBL_EmbededFile* const file = GetFiles().GetEncipheredFile()) file->SetCipher(cipher, use);
+  if (FBL_SecondaryIndex* const index = GetIndex().GetFile()) index->SetCipher(cipher, use);
+}
+
+// ---- Files
+
+void FBL_BaseField::CreateStorageObjects(u16 position) {
+  FBL_FieldFiles& files = GetFiles();
+  if (mTable) {
+    FBL_FileId id = GetRecordFile().GetId();
+    id.position = position;
+    if ((GetFlags() & kValueFile) && !files.values) {
+      files.values = MakeValueFile(files.ChooseContainerFile(false), id);
+    }
+    files.CreateNullsFile();
+  }
+  if (mCloneSource == this) GetFiles().InheritEncryption();
+}
+
+void FBL_BaseField::OpenFiles() {
+  GetFiles().OpenFiles();
+  GetIndex().AttachIndex();
+}
+
+void FBL_BaseField::SetRecordCount(u32 maxRecID) {
+  if (FBL_EmbededFile* const file = GetFiles().values.get()) {
+    FBL_OpenedFile opened(*file);
+    file->SetLength(u64{maxRecID} * GetValueSize());
+    opened.Close();
+  }
+  if (GetFiles().nulls) GetFiles().nulls->SetBitCount(maxRecID);
+}
+
+// Files of these names that are there already belong to nobody: an interrupted run left them.
+void FBL_BaseField::Create() {
+  DeleteFiles();
+  GetFiles().CreateFiles();
+  SetRecordCount(GetRecordFile().maxRecID);
+  OpenFiles();
+  GetIndex().DropIndexFile(true);
+  if (FBL_SecondaryIndex* const index = GetIndex().GetFile()) {
+    FBL_OpenedFile opened(*index);  // builds it
+    opened.Close();
+  }
+  StoreItems();
+}
+
+void FBL_BaseField::SetFileIds(u16 position) {
+  GetIndex().SetFileId(position);
+  GetFiles().SetFileIds(position);
 }
 
 // ---- Calculated fields
@@ -239,19 +247,19 @@ bool FBL_BaseField::IsMethodDirty() {
   FBL_FieldProperties& properties = *mProperties;
   const OBL_Item* const method = GetMethod();
   if (!method || properties.isEvaluating) return false;
-  const EvaluationMark mark(properties);
+  const FBL_EvaluationMark mark(properties);
   return method->IsDirty();
 }
 
 void FBL_BaseField::SetMethodText(const char* text, bool store, bool compile) {
   FBL_FieldProperties& properties = *mProperties;
-  if (properties.valueFile) return;  // a field that stores its values goes on doing so
+  if (properties.files.values) return;  // a field that stores its values goes on doing so
   const FBL_String formula(text);
   FBL_WholeChange change(store ? GetStoredDataBase() : nullptr);
   if (properties.methodText) {
     if (IsSameFormula(*properties.methodText, formula)) return;
     if (mOwner) mOwner->DropDependentMethodIndexes(this);
-    DropIndexFile(true);
+    GetIndex().DropIndexFile(true);
   }
   properties.method = nullptr;
   properties.methodText = std::make_unique<FBL_String>(formula);
@@ -300,7 +308,7 @@ struct OldValueScope {
 bool FBL_BaseField::StoreChange(RecID record, bool keepsIndex) {
   const OldValueScope old{*this};
   bool isChanged = true;  // also when what is stored can't be read
-  TryIndex([&] {
+  GetIndex().TryIndex([&] {
     LoadOldValue();
     isChanged = IsChanged();
   });
@@ -308,24 +316,57 @@ bool FBL_BaseField::StoreChange(RecID record, bool keepsIndex) {
     mHasChanged = false;
     return false;
   }
-  if (keepsIndex) TryIndex([&] { IndexRemove(record, true); });
+  if (keepsIndex) GetIndex().TryIndex([&] { IndexRemove(record, true); });
   try {
     StoreRecord(record);
   } catch (...) {
-    GiveUpIndex();
+    GetIndex().GiveUpIndex();
     throw;
   }
-  if (keepsIndex) TryIndex([&] { IndexInsert(record, true); });
+  if (keepsIndex) GetIndex().TryIndex([&] { IndexInsert(record, true); });
   return true;
 }
 
 void FBL_BaseField::IndexRemoveStored(RecID record) {
   const OldValueScope old{*this};
-  TryIndex([&] {
+  GetIndex().TryIndex([&] {
     const FBL_StoredValues formulaInput(HasMethod());
-    if (GetIndex()) LoadOldValue();  // the current one may be unreadable
+    if (GetIndex().GetFile()) LoadOldValue();  // the current one may be unreadable
     IndexRemove(record, true);
   });
+}
+
+// None for NULL.
+FBL_SecondaryIndex::Keys FBL_BaseField::MakeCurrentKeys(RecID record) {
+  mKeys.Clear();
+  if (!HasMethod()) {
+    if (!IsNull()) MakeKeys(record, mValue, mKeys);
+    return mKeys.Keys();
+  }
+  std::vector<u8> value(GetValueSize() + 1);
+  if (CalculateMethod(record, value.data()) || !(GetFlags() & kNullable)) {
+    MakeKeys(record, value.data(), mKeys);
+  }
+  return mKeys.Keys();
+}
+
+void FBL_BaseField::IndexInsert(RecID record, bool dropSortHelper) {
+  if (record == 0) record = mCurrentRecID;
+  if (dropSortHelper) GetIndex().DropSortHelper();
+  if (FBL_SecondaryIndex* const index = GetIndex().GetFile()) {
+    index->InsertRecord(record, MakeCurrentKeys(record));
+  }
+}
+
+void FBL_BaseField::IndexRemove(RecID record, bool clearSortEntry) {
+  if (record == 0) record = mCurrentRecID;
+  if (clearSortEntry) GetIndex().ClearSortEntry(record);
+  FBL_SecondaryIndex* const index = GetIndex().GetFile();
+  if (!index) return;
+  if (!mHasOldValue) return index->RemoveRecord(record, MakeCurrentKeys(record));
+  mKeys.Clear();
+  if (!mIsOldNull) MakeKeys(record, mOldValue.data(), mKeys);
+  index->RemoveRecord(record, mKeys.Keys());
 }
 
 void FBL_BaseField::LoadOldValue() {
@@ -334,7 +375,7 @@ void FBL_BaseField::LoadOldValue() {
   if (HasMethod()) {
     mIsOldNull = !CalculateMethod(mCurrentRecID, mOldValue.data());
   } else if (mCurrentRecID != 0) {
-    mIsOldNull = IsNullRecord(mCurrentRecID);
+    mIsOldNull = GetFiles().IsNullRecord(mCurrentRecID);
     if (!mIsOldNull) LoadRecord(mCurrentRecID, mOldValue.data());
   }
   mIsOldNull = mIsOldNull && (GetFlags() & kNullable) != 0;

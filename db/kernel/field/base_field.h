@@ -1,75 +1,15 @@
 // The base of every field kind: one column of a table.
 #pragma once
 
-#include <cstring>
-#include <functional>
 #include <memory>
-#include <set>
-#include <string>
 #include <vector>
 
-#include "base/error.h"
-#include "base/string.h"
 #include "base/type_codes.h"
 #include "field/condition.h"
 #include "field/field_context.h"
-#include "field/item.h"
-#include "index/secondary_index.h"
-#include "storage/bit_set_file.h"
+#include "field/field_properties.h"
+#include "field/stored_values.h"
 #include "storage/database.h"
-#include "storage/embedded_file.h"
-#include "storage/sort_map.h"
-
-enum FBL_FieldFlag : u16 {
-  kIndexed = 0x1,
-  kUnique = 0x2,      // sets Indexed too
-  kUniqueMark = 0x4,  // goes with Unique in stored flag words
-  kNullable = 0x10,
-  kIndexByWords = 0x20,  // string and text kinds
-  kCompressed = 0x40,    // BLOB kinds
-  kValueFile = 0x100,    // the field stores its values; clear for calculated fields
-  kConstant = 0x200,     // formulas may not change the values
-  kIsMethod = 0x400,     // the values are computed from a formula
-};
-
-// What a field shares with its clones, whose tables lie over the same files.
-struct FBL_FieldProperties : FBL_Sharable {
-  ~FBL_FieldProperties() override;  // closes the files, deletes none
-
-  FBL_String name;
-  u8 typeCode = 0;
-  u16 flags = 0;
-  std::unique_ptr<FBL_SecondaryIndex> index;  // while the field is Indexed and attached
-  std::unique_ptr<FBL_SM> sortMap;
-  std::unique_ptr<FBL_EmbededFile> secondFile;  // a kind's own: BLOBs, the references of VarChar
-  std::unique_ptr<FBL_EmbededFile> valueFile;   // may refer to the second file, so it goes first
-  std::unique_ptr<FBL_BitSetFile> nullsFile;    // of Nullable fields: set for NULL
-  std::unique_ptr<OBL_Item> method;             // the formula, compiled where it was defined
-  std::unique_ptr<FBL_String> methodText;
-  RecID itemRow = 0;                    // the field's own row among the system items
-  FBL_Handle<FBL_Sharable> kindObject;  // unused by the base
-  bool isEvaluating = false;            // the formula is being computed
-  bool mayHaveSortFile = true;          // one from an earlier session may lie in the database
-};
-
-// The keys of one value, as the index takes them. Valid until it is changed.
-class FBL_KeyList {
- public:
-  void Clear();
-  void Add(const void* key, u32 length);             // copied
-  void AddText(const char* characters, u32 length);  // length byte and at most 255 characters
-  u32 Count() const { return static_cast<u32>(mStarts.size()); }
-  FBL_SecondaryIndex::Keys Keys();
-
- private:
-  std::vector<u8> mBytes;
-  std::vector<u32> mStarts;
-  std::vector<const void*> mKeys;
-};
-
-// Keys of one field, copied.
-using FBL_KeySet =
-    std::set<std::string, std::function<bool(const std::string&, const std::string&)>>;
 
 // A field object holds the value of one record at a time: the current value, with its null flag and
 // a flag that tells whether it was changed since it was loaded or stored. The table moves it from
@@ -80,7 +20,7 @@ using FBL_KeySet =
 //
 // Searches go through the index; a field that has none becomes Indexed for good by its first
 // search. They leave the current value as it is.
-class FBL_BaseField : public FBL_IndexedField {
+class FBL_BaseField {
  public:
   FBL_BaseField(const FBL_BaseField&) = delete;
   FBL_BaseField& operator=(const FBL_BaseField&) = delete;
@@ -93,18 +33,21 @@ class FBL_BaseField : public FBL_IndexedField {
   FBL_FieldTable* GetTable() const { return mTable; }
   FBL_FieldOwner* GetOwner() const { return mOwner; }
   virtual void SetOwner(FBL_FieldOwner* owner) { mOwner = owner; }
-  FBL_DataBase* GetDataBase() const;        // null before Attach
-  FBL_DataBase* GetStoredDataBase() const;  // null also for a field of a temporary table
-  u16 FieldIndex() const;                   // position in the table from 1; 0 when absent
-  bool HasTemporaryOwner() const;
-  FBL_BaseField* GetCloneSource() const { return mCloneSource; }  // itself unless cloned
+  bool HasTemporaryOwner() const { return mOwner && mOwner->GetNumber() < 0; }
+  // Null before Attach, the second one also for a field of a temporary table.
+  FBL_DataBase* GetDataBase() const { return mTable ? &mTable->GetDataBase() : nullptr; }
+  FBL_DataBase* GetStoredDataBase() const { return HasTemporaryOwner() ? nullptr : GetDataBase(); }
+  u16 FieldIndex() const { return mTable ? mTable->FieldIndex(this) : 0; }  // from 1; 0: absent
+  FBL_BaseField* GetCloneSource() const { return mCloneSource; }            // itself unless cloned
   FBL_FieldProperties& GetProperties() const { return *mProperties; }
+  FBL_FieldFiles& GetFiles() const { return mProperties->files; }
+  FBL_FieldIndex& GetIndex() const { return *mProperties->index; }
   FBL_ItemTable* GetItemTable() const;  // null before Attach and for temporary owners
 
   // Joins the table. With open it also compiles the formula and makes the objects of its files.
   virtual void Attach(FBL_FieldTable* table, bool open, bool noCompile = false);
   // Becomes a clone: shares the properties of the source, which must be of the same kind.
-  virtual void CopyProperties(FBL_BaseField& source, FBL_FieldTable* table);
+  void CopyProperties(FBL_BaseField& source, FBL_FieldTable* table);
   virtual void CopyKindProperties(FBL_BaseField& /*source*/) {}
 
   // ---- The current value
@@ -114,13 +57,12 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual u32 GetMaxTextLength() const = 0;
   const void* GetValuePointer() const { return mValue; }
   virtual void SetValue(const void* value);
-  virtual u32 GetValue(void* out) const;  // returns its size
-  virtual bool IsNull() const;            // false for fields that can't be NULL
+  u32 GetValue(void* out) const;  // returns its size
+  virtual bool IsNull() const { return mIsNull && (GetFlags() & kNullable) != 0; }
   void SetNull(bool isNull) { mIsNull = isNull; }
   bool HasChanged() const { return mHasChanged; }
   void SetChanged(bool changed) { mHasChanged = changed; }
   virtual void SetBlank();  // 0 or empty, NULL where possible, changed
-
   virtual void AssignFromField(FBL_BaseField& source) = 0;  // converts the source's current value
 
   // ---- As text; a calculated field computes its value for the current record first
@@ -138,11 +80,9 @@ class FBL_BaseField : public FBL_IndexedField {
   // kinds whose value file is an array of values of GetValueSize bytes.
   virtual u32 LoadRecord(RecID record, void* out = nullptr);
   virtual void StoreRecord(RecID record);
-  virtual bool IsNullRecord(RecID record);  // from the nulls file
   // A record is being deleted: clears its NULL bit, and frees what the kind keeps for it.
   virtual void SetNullBit(RecID record);
-  // For FBL_ManyChanges.
-  virtual void BeginManyChanges() {}
+  virtual void BeginManyChanges() {}  // for FBL_ManyChanges
   virtual void EndManyChanges() {}
 
   // ---- Calculated fields
@@ -159,7 +99,9 @@ class FBL_BaseField : public FBL_IndexedField {
   // it uses hold for their current record, and it is NULL while this field is on no record.
   void ComputeFromStoredValues() { mComputesFromStored = true; }
   // For formulas: whether the field's current value is the one to take for a record.
-  bool ShowsValueOf(RecID record) const;
+  bool ShowsValueOf(RecID record) const {
+    return record == mCurrentRecID && !FBL_StoredValues::AreWanted();
+  }
   bool IsMethodDirty();
   void SetMethodText(const char* text, bool store, bool compile);
   void CompileMethod();  // over the fields of its table
@@ -175,13 +117,14 @@ class FBL_BaseField : public FBL_IndexedField {
   // of a calculated field what its formula gives now.
   virtual void LoadOldValue();
   virtual bool IsChanged();  // the current value differs from the one kept
-  virtual void FreeOldValue();
+  void FreeOldValue();
   bool HasOldValue() const { return mHasOldValue; }
 
   // ---- Flags and properties. With store the change is written to the system items
-  virtual u16 GetFlags() const { return mProperties->flags; }
+  u16 GetFlags() const { return mProperties->flags; }
   virtual void SetFlag(u16 mask, bool store);    // 344 and nothing changed: values aren't Unique
   virtual void ClearFlag(u16 mask, bool store);  // the same when NULLs would become equal values
+  bool MayStoreItems() const;                    // now
   virtual void LoadItems(FBL_ItemTable& items);
   virtual RecID StoreItems();
   virtual void DeleteItems();
@@ -193,7 +136,9 @@ class FBL_BaseField : public FBL_IndexedField {
   virtual std::unique_ptr<FBL_ArraySet> FindValueSorted(const void* value);
   // What FindValueSorted gives for each of many values, sooner than one after the other. They must
   // all be such that their key in the index tells them from all other values.
-  virtual FBL_RecordLists FindEachValue(std::span<const void* const> values);
+  virtual FBL_RecordLists FindEachValue(std::span<const void* const> values) {
+    return GetIndex().FindEachKey(values);
+  }
   virtual bool HasKeyOfItsOwn(const void* /*value*/) const { return false; }
   virtual std::unique_ptr<FBL_BitSet> FindRange(const void* low, bool includeLow, const void* high,
                                                 bool includeHigh);
@@ -204,23 +149,14 @@ class FBL_BaseField : public FBL_IndexedField {
   // The values that begin with a text; null from kinds that are no texts.
   virtual std::unique_ptr<FBL_BitSet> FindBeginsWith(const char* /*text*/) { return nullptr; }
   virtual bool ContainsValue(u32* count);  // whether a record holds the current value
-  // For Unique fields: whether a record other than this one holds the current value. Never for
-  // NULL.
-  virtual bool IsTaken(RecID except);
-  // For records that change together: whether one that isn't among them holds the current value, or
-  // one that came before, whose keys stand in the set.
-  bool IsTakenBeside(const FBL_BitSet& changing, FBL_KeySet& others);
+  // For Unique fields: whether another record holds the current value. Never for NULL.
+  bool IsTaken(RecID except);
   virtual std::unique_ptr<FBL_BitSet> FindNulls();
-  std::unique_ptr<FBL_BitSet> FindNotNulls();
   // Null from kinds that can't answer; 305 for a pattern that is none.
-  virtual std::unique_ptr<FBL_BitSet> FindByPattern(const char*, bool /*caseSensitive*/) {
-    return nullptr;
+  virtual std::unique_ptr<FBL_BitSet> FindByRegEx(const char* pattern, bool caseSensitive);
+  std::unique_ptr<FBL_BitSet> FindByPattern(const char* pattern, bool caseSensitive) {
+    return FindByRegEx(pattern, caseSensitive);
   }
-  virtual std::unique_ptr<FBL_BitSet> FindByRegEx(const char*, bool /*caseSensitive*/) {
-    return nullptr;
-  }
-  // One leaf of a condition, its negation left aside; null when this kind can't answer it.
-  virtual std::unique_ptr<FBL_BitSet> FindByCondition(const SQL_Condition* node);
   // Drops the records that don't satisfy the condition by reading their values: better than a
   // search when there are few. False, and nothing happened, when that can't be told from a value.
   // Like any search it makes the field Indexed, and fails where the index can't be built.
@@ -228,130 +164,88 @@ class FBL_BaseField : public FBL_IndexedField {
     return false;
   }
 
-  // ---- Queries as a person types them, see query_parser.h; only tests ask them
+  // Queries as a person types them, see query_parser.h; only tests ask them.
   void SetPendingQuery(std::unique_ptr<FBL_String> text) { mPendingQuery = std::move(text); }
   const FBL_String* GetPendingQuery() const { return mPendingQuery.get(); }
-  virtual std::unique_ptr<FBL_BitSet> SearchByPendingQuery();  // null when there is none
 
   // ---- The index
   virtual i32 Compare(const void* a, const void* b) const = 0;  // values
   i32 CompareValue(const void* other) const;  // the current value with another: 1, 0 or -1
-  FBL_SecondaryIndex* GetIndex();  // null when there is none; from now on it asks this field
-  // For a search: makes the field Indexed; null when it has no index then.
-  FBL_SecondaryIndex* GetSearchIndex();
-  void RequireKey() const;     // 326 when values of the table can't be read
-  virtual void AttachIndex();  // makes the index object of an Indexed field
-  virtual std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool unique);
-  virtual void CreateIndexFile();
-  virtual void DropIndexFile(bool alsoSortHelper);
-  virtual void RebuildIndex();
-  virtual bool EnsureIndexBuilt();  // false when there is no index
-  void FlushIndex();
-  virtual void DefragmentIndex();
-  virtual void IndexInsert(RecID record, bool dropSortHelper);  // the current value
-  virtual void IndexRemove(RecID record, bool clearSortEntry);  // the value kept aside, if any,
-                                                                // else the current one
-  // Does something that needs the index. When it fails the index goes: its next use makes it anew.
-  template <class F>
-  bool TryIndex(F&& change);
-  void GiveUpIndex();
-  // The same as IndexRemove for many records at once, whatever their values are.
-  void IndexRemoveRecords(const FBL_BitSet& records);
-  // The place of every record in the order of the values; null for kinds without such an order.
-  // Without build only a map that is still valid.
-  virtual FBL_SM* GetSortHelper(bool build);
-  void DropSortHelper();
+  virtual void DefragmentIndex() { GetIndex().DefragmentIndex(); }  // and the kind's own files
+  void IndexInsert(RecID record, bool dropSortHelper);              // the current value
+  virtual void IndexRemove(RecID record, bool clearSortEntry);      // the value kept aside, if any,
+                                                                    // else the current one
 
   // ---- Files
   virtual void CreateStorageObjects(u16 position);
-  virtual void CreateNullsFile();
-  virtual void CreateFiles();
-  virtual void DeleteFiles();
+  virtual void DeleteFiles() { GetFiles().DeleteFiles(); }
   virtual void SetRecordCount(u32 maxRecID);
   virtual void OpenFiles();
-  virtual void CloseFiles();
+  virtual void CloseFiles() { GetFiles().CloseFiles(); }
   virtual void Create();  // the storage of a new field, and its items
-  virtual void Flush();
-  virtual void SetFileIds(u16 position);
-  // Takes over the stored values of a field of another kind, and the flags that this kind allows.
-  // For a new field that is in no table yet; the source's files are deleted once this field's are
-  // complete.
-  virtual void ConvertFrom(FBL_BaseField& source, bool dropSourceIndex);
+  void SetFileIds(u16 position);
+  // For a new field in no table: takes over the values of a field of another kind, whose files go,
+  // and the flags that this kind allows.
+  void ConvertFrom(FBL_BaseField& source, bool dropSourceIndex);
   // After ConvertFrom: takes over what else the source has, its place among the system items, its
   // NULLs and formula. The caller puts it in the source's place in the table, calls AttachIndex and
   // deletes the source.
   void Replace(FBL_BaseField& source);
-  FBL_DataFile& ChooseContainerFile(bool forBlob);
 
   // ---- Encryption
-  bool LacksKey();       // its own values are enciphered, and their key hasn't been given
-  void RequireOwnKey();  // 326 then
-  virtual void InheritEncryption();
-  virtual bool IsEncrypted();
-  virtual void SetEncryption(const FBL_KeyHandle& key);
-  virtual void ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey);
+  // 326 when values of the table can't be read: an index made of those would stay.
+  void RequireKey() const {
+    if (mOwner) mOwner->RequireKey();
+  }
+  // Its own values are enciphered, and their key hasn't been given.
+  bool LacksKey() { return mOwner && !IsMethod() && mOwner->LacksKeyOf(*this); }
+  void RequireOwnKey() {  // 326 then
+    if (LacksKey()) throw xFBL_WrongEncryptionKey();
+  }
   virtual void SetCipher(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use);
-  void ReplaceCiphers(const FBL_CipherHandle& oldDecryptor, const FBL_CipherHandle& newEncryptor,
-                      const FBL_CipherHandle& newDecryptor);
-  FBL_CipherHandle GetEncryptor() const;
-  FBL_CipherHandle GetDecryptor() const;
 
   // ---- The diagnosis report: true when nothing was found
-  virtual bool Diagnose(FBL_String& report, bool verbose);
+  bool Diagnose(FBL_String& report, bool verbose);
   virtual bool DiagnoseEmpty(FBL_String& details, bool verbose);
   virtual bool DiagnoseRecords(FBL_String& details, bool verbose);
 
   // ---- For the index
-  u32 GetKeyLength(const void* key) const override;
-  u32 GetMaxKeyLength() const override;
-  i32 CompareKeys(const void* a, const void* b) const override { return Compare(a, b); }
-  u16 GetBucketCount() const override = 0;
-  u8 GetBucket(const void* key) const override = 0;
-  void SwapKey(void* key, bool toMachine) const override;
-  FBL_DataBase& GetIndexDataBase() const override;
-  FBL_DataBaseFile& GetRecordFile() const override;
-  FBL_CipherHandle GetIndexEncryptor() const override;
-  FBL_CipherHandle GetIndexDecryptor() const override;
-  FBL_String GetIndexName() const override;
-  void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task, const FBL_BitSet* records) override;
-  void OnIndexDeleted() override { DropSortHelper(); }
+  FBL_DataBaseFile& GetRecordFile() const { return mTable->GetRecordFile(); }
+  // The keys under which a value enters the index: itself, unless the kind says otherwise. None for
+  // values that are only to be counted.
+  FBL_SecondaryIndex::Keys MakeCurrentKeys(RecID record);  // valid until they are made again
+  virtual void MakeKeys(RecID /*record*/, const void* value, FBL_KeyList& keys) {
+    MakeSearchKey(value, keys);
+  }
+  // Turns a stored value of the other byte order into one of this machine, or back, in place.
+  virtual void SwapBytes(void* /*value*/, u32 /*size*/, bool /*toMachine*/) const {}
 
  protected:
   // A null name makes a field without properties, which CopyProperties must give it.
   FBL_BaseField(const char* name, u8 typeCode, u16 flags);
 
-  // Kinds tell where they keep their current value.
+  // Kinds tell where they keep their current value, and their index, unless they never have one.
   void SetValueStorage(void* value) { mValue = static_cast<u8*>(value); }
+  template <class Index>
+  void UseIndex() {
+    if (mProperties) mProperties->index = std::make_unique<Index>(*this);
+  }
 
-  // Turns a stored value of the other byte order into one of this machine, or back, in place.
-  virtual void SwapBytes(void* /*value*/, u32 /*size*/, bool /*toMachine*/) const {}
-
-  // The keys under which a value enters the index: itself, unless the kind says otherwise. None for
-  // values that are only to be counted.
-  virtual void MakeKeys(RecID record, const void* value, FBL_KeyList& keys);
+  // The object of the file with the values; kinds that lay them out in another way have their own.
+  virtual std::unique_ptr<FBL_EmbededFile> MakeValueFile(FBL_DataFile& container, FBL_FileId id) {
+    return std::make_unique<FBL_EmbededFile>(container, id);
+  }
 
   // The one key that a search looks for, or a bound of it.
-  virtual void MakeSearchKey(const void* value, FBL_KeyList& keys);
+  virtual void MakeSearchKey(const void* value, FBL_KeyList& keys) {
+    keys.Add(value, GetValueSize());
+  }
 
-  // For CalculateMethod: hands the formula to compute(OBL_Item&), which writes to out. False, and
-  // GetValueSize zero bytes in out, when the result is NULL, there is no formula, or this is it.
+  // For CalculateMethod, in evaluation.h: hands the formula to compute(OBL_Item&), which writes to
+  // out. False, and GetValueSize zero bytes in out, when the result is NULL, there is no formula,
+  // or this is it.
   template <class F>
   bool Evaluate(void* out, F&& compute);
-
-  void StoreNullBit(RecID record);  // the current null flag, when there is a nulls file
-
-  // The one with the values themselves; null when there is none.
-  virtual FBL_EmbededFile* GetEncipheredFile() const { return mProperties->valueFile.get(); }
-
-  // Whether changed properties can be written to the system items now.
-  bool MayStoreItems() const;
-
-  // The number that the field's files carry: its position in its table, for clones that are in none
-  // that of their source.
-  u16 GetFilePosition() const;
-
-  // Not created yet; for kinds that build the map for sorting themselves.
-  std::unique_ptr<FBL_SM> MakeSortMap(u32 entryCount, u16 position) const;
 
   FBL_Handle<FBL_FieldProperties> mProperties;
   FBL_FieldTable* mTable = nullptr;
@@ -368,87 +262,8 @@ class FBL_BaseField : public FBL_IndexedField {
   std::unique_ptr<OBL_Item> mMethod;  // of an inherited field, over those that stand beside it
 
  private:
-  friend class FBL_ValueScan;
-
-  // Marks a formula as being computed for a scope.
-  class EvaluationMark {
-   public:
-    explicit EvaluationMark(FBL_FieldProperties& properties) : mFlag(properties.isEvaluating) {
-      mFlag = true;
-    }
-    EvaluationMark(const EvaluationMark&) = delete;
-    EvaluationMark& operator=(const EvaluationMark&) = delete;
-    ~EvaluationMark() { mFlag = false; }
-
-   private:
-    bool& mFlag;
-  };
-
-  void StoreFlagItems(u16 mask, i32 value);
-
-  void BuildIndexForFlags(u16 added);
-  void AddNullsFile();
-  void CheckNullsCanGo();
-
-  FBL_SecondaryIndex::Keys MakeCurrentKeys(RecID record);  // until they are made again
-  FBL_SM* GetSortMap();
-  std::unique_ptr<FBL_SM> BuildSortMap(FBL_SecondaryIndex& index);
-
-  void MakeConvertedFiles(FBL_BaseField& source);
-  void CopyValues(FBL_BaseField& source);
-  void CheckConvertedValuesUnique(FBL_BaseField& source);
-  void SwitchFiles(FBL_BaseField& source);
-  void ForgetFiles();
+  class Conversion;
 
   FBL_KeyList mKeys;  // that enter or leave the index: keeps its memory for the next ones
   bool mComputesFromStored = false;
-  u16 mFilePosition = 0;    // while it takes over another field's values
-  u16 mSecondFileKind = 0;  // that of its second file when that is done
 };
-
-// Formulas read the fields' current values for the current record: those may not be stored yet, or
-// another object may have changed the record since. For a scope they get the stored ones for every
-// record, as keys of an index need them.
-class FBL_StoredValues {
- public:
-  explicit FBL_StoredValues(bool areWanted = true) : mAreWanted(areWanted) { sScopes += areWanted; }
-  FBL_StoredValues(const FBL_StoredValues&) = delete;
-  FBL_StoredValues& operator=(const FBL_StoredValues&) = delete;
-  ~FBL_StoredValues() { sScopes -= mAreWanted; }
-
-  static bool AreWanted() { return sScopes != 0; }
-
- private:
-  static thread_local u32 sScopes;  // that want them
-  const bool mAreWanted;
-};
-
-inline bool FBL_BaseField::ShowsValueOf(RecID record) const {
-  return record == mCurrentRecID && !FBL_StoredValues::AreWanted();
-}
-
-template <class F>
-bool FBL_BaseField::TryIndex(F&& change) {
-  try {
-    change();
-    return true;
-  } catch (const xFBL_Exception&) {
-    GiveUpIndex();
-    return false;
-  }
-}
-
-template <class F>
-bool FBL_BaseField::Evaluate(void* out, F&& compute) {
-  FBL_FieldProperties& properties = *mProperties;
-  OBL_Item* const method = GetMethod();
-  const bool isNowhere = mComputesFromStored && mCurrentRecID == 0;
-  if (method && !properties.isEvaluating && !isNowhere) {
-    const EvaluationMark mark(properties);
-    const FBL_StoredValues formulaInput(mComputesFromStored);
-    compute(*method);
-    if (!method->IsNull()) return true;
-  }
-  std::memset(out, 0, GetValueSize());
-  return false;
-}

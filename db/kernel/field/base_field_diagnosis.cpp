@@ -21,7 +21,7 @@ bool FBL_BaseField::Diagnose(FBL_String& report, bool verbose) {
 }
 
 bool FBL_BaseField::DiagnoseEmpty(FBL_String& details, bool verbose) {
-  FBL_EmbededFile* const file = mProperties->valueFile.get();
+  FBL_EmbededFile* const file = mProperties->files.values.get();
   if (!file || file->IsEmpty()) return true;
   if (verbose) {
     details.Append("Table is empty but size of field file is ");
@@ -31,7 +31,7 @@ bool FBL_BaseField::DiagnoseEmpty(FBL_String& details, bool verbose) {
 }
 
 bool FBL_BaseField::DiagnoseRecords(FBL_String& details, bool verbose) {
-  FBL_EmbededFile* const file = mProperties->valueFile.get();
+  FBL_EmbededFile* const file = mProperties->files.values.get();
   if (!file) return true;
   const u32 size = GetValueSize();
   const RecID highest = GetRecordFile().maxRecID;
@@ -40,7 +40,7 @@ bool FBL_BaseField::DiagnoseRecords(FBL_String& details, bool verbose) {
   if (length / size == highest) return true;
   // Enciphered files may have been written in whole units.
   const u64 units = (expected + kCipherUnit - 1) / kCipherUnit * kCipherUnit;
-  if (GetEncryptor() && length >= expected && length <= units) return true;
+  if (GetFiles().GetEncryptor() && length >= expected && length <= units) return true;
   if (verbose) {
     details.Append("(!) Table has ").AppendULong(highest).Append(" physical records");
     details.Append(" but field has ").AppendULLong(length / size).Append('\n');

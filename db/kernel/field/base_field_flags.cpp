@@ -22,41 +22,29 @@ constexpr FlagItem kFlagItems[] = {
     {kIndexByWords, kItemByWords}, {kCompressed, kItemCompressed},
 };
 
-// An index file that steps aside for a new one: deleted in the end, or put back.
-class IndexAside {
- public:
-  explicit IndexAside(std::unique_ptr<FBL_SecondaryIndex>& slot)
-      : mSlot(slot), mIndex(std::move(slot)) {
-    if (!mIndex) return;
-    mId = mIndex->GetId();
-    FBL_FileId aside = mId;
-    aside.kind |= 0x8000;
-    FBL_EmbededFile(mIndex->GetContainer(), aside).Delete();
-    mIndex->ChangeId(aside);
-  }
-  IndexAside(const IndexAside&) = delete;
-  IndexAside& operator=(const IndexAside&) = delete;
-  ~IndexAside() {
-    if (!mIndex) return;
-    try {
-      if (mSlot) mSlot->Delete();
-      mIndex->ChangeId(mId);
-    } catch (...) {
-      // Then the index is built anew when it is next used.
+void StoreFlagItems(FBL_BaseField& field, u16 mask, i32 value) {
+  if (!field.MayStoreItems()) return;
+  field.GetDataBase()->RunForGood([&] {
+    for (const auto& [flag, item] : kFlagItems) {
+      if (mask & flag)
+        field.GetItemTable()->SetIntValue(field.GetProperties().itemRow, item, value);
     }
-    mSlot = std::move(mIndex);
-  }
+  });
+}
 
-  void Delete() {
-    if (mIndex) mIndex->Delete();
-    mIndex = nullptr;
-  }
-
- private:
-  std::unique_ptr<FBL_SecondaryIndex>& mSlot;
-  std::unique_ptr<FBL_SecondaryIndex> mIndex;
-  FBL_FileId mId;
-};
+// NULL can stand in a Unique field more than once, the blank value that takes its place can't.
+void CheckNullsCanGo(FBL_BaseField& field) {
+  if (!field.GetTable() || !field.GetRecordFile().IsOpen()) return;
+  const auto nulls = field.FindNulls();
+  if (nulls->IsEmpty()) return;
+  const std::vector<u8> blank(field.GetValueSize() + 1);
+  FBL_KeyList keys;
+  field.MakeKeys(nulls->NextItem(0), blank.data(), keys);
+  if (keys.Count() == 0) return;
+  FBL_SecondaryIndex* const index = field.GetIndex().GetFileForSearch();
+  const bool isTaken = index && index->FindRecord(keys.Keys().front()) != 0;
+  if (isTaken || nulls->Count() > 1) throw xFBL_FieldIsUnique();
+}
 
 }  // namespace
 
@@ -70,54 +58,18 @@ void FBL_BaseField::SetFlag(u16 mask, bool store) {
   const u16 added = mask & ~before;
   mProperties->flags |= mask;
   try {
-    BuildIndexForFlags(added);
-    if (added & kNullable) AddNullsFile();
+    GetIndex().OnFlagsAdded(added);
+    if (added & kNullable) mProperties->files.AddNullsFile();
     if ((added & kNullable) && HasMethod()) {
-      DropIndexFile(true);  // what the formula gives no value for has no key any more
+      GetIndex().DropIndexFile(true);  // what the formula gives no value for has no key any more
       if (mOwner) mOwner->DropDependentMethodIndexes(this);
     }
   } catch (...) {
     mProperties->flags = before;
     throw;
   }
-  if (store) StoreFlagItems(mask, 1);
+  if (store) StoreFlagItems(*this, mask, 1);
   change.Finish();
-}
-
-// A unique index has to be built first, since the values may not be unique. Until that is known the
-// old index stays.
-void FBL_BaseField::BuildIndexForFlags(u16 added) {
-  if (!mTable) return;
-  std::unique_ptr<FBL_SecondaryIndex>& index = mProperties->index;
-  if (index && !(added & kUnique)) return;
-
-  const bool isTableOpen = GetRecordFile().IsOpen();
-  if (isTableOpen) RequireKey();
-  GetIndex();  // from now on it asks this field
-  IndexAside old(index);
-  AttachIndex();
-  try {
-    if (index && (added & kIndexed)) index->Delete();  // left over from somewhere
-    if (index && isTableOpen) GetIndex()->Build();
-  } catch (...) {
-    if (added & kIndexed) {
-      DropIndexFile(true);
-      index = nullptr;
-    }
-    throw;
-  }
-  old.Delete();
-}
-
-void FBL_BaseField::AddNullsFile() {
-  CreateNullsFile();
-  FBL_BitSetFile* const nulls = mProperties->nullsFile.get();
-  if (!nulls || !GetRecordFile().Exists()) return;
-  nulls->Delete();  // no record is NULL yet
-  nulls->Create();
-  if (!GetRecordFile().IsOpen()) return;
-  nulls->Open();
-  if (const RecID highest = GetRecordFile().maxRecID; highest != 0) nulls->SetBitCount(highest);
 }
 
 void FBL_BaseField::ClearFlag(u16 mask, bool store) {
@@ -125,51 +77,22 @@ void FBL_BaseField::ClearFlag(u16 mask, bool store) {
   FBL_FieldProperties& properties = *mProperties;
   const u16 removed = mask & properties.flags;
   if (removed == 0) return;
-  if ((removed & kNullable) && (properties.flags & ~mask & kUnique)) CheckNullsCanGo();
+  if ((removed & kNullable) && (properties.flags & ~mask & kUnique)) CheckNullsCanGo(*this);
   FBL_WholeChange change(store ? GetStoredDataBase() : nullptr);
   properties.flags &= ~mask;
-  if (store) StoreFlagItems(mask, 0);  // building the index can fail
+  if (store) StoreFlagItems(*this, mask, 0);  // building the index can fail
 
-  if (properties.index && (removed & (kUnique | kIndexed))) {
-    DropIndexFile(true);
-    properties.index = nullptr;
-    AttachIndex();
-    if (properties.index && GetRecordFile().IsOpen()) GetIndex()->Build();
-  }
-  if ((removed & kNullable) && properties.nullsFile) {
-    properties.nullsFile->Delete();
-    properties.nullsFile = nullptr;
-    DropIndexFile(true);  // the values that were NULL need keys now
+  GetIndex().OnFlagsRemoved(removed);
+  if ((removed & kNullable) && properties.files.nulls) {
+    properties.files.DropNullsFile();
+    GetIndex().DropIndexFile(true);  // the values that were NULL need keys now
     if (mOwner) mOwner->DropDependentMethodIndexes(this);
   }
   change.Finish();
 }
 
-// NULL can stand in a Unique field more than once, the blank value that takes its place can't.
-void FBL_BaseField::CheckNullsCanGo() {
-  if (!mTable || !GetRecordFile().IsOpen()) return;
-  const auto nulls = FindNulls();
-  if (nulls->IsEmpty()) return;
-  const std::vector<u8> blank(GetValueSize() + 1);
-  FBL_KeyList keys;
-  MakeKeys(nulls->NextItem(0), blank.data(), keys);
-  if (keys.Count() == 0) return;
-  FBL_SecondaryIndex* const index = GetSearchIndex();
-  const bool isTaken = index && index->FindRecord(keys.Keys().front()) != 0;
-  if (isTaken || nulls->Count() > 1) throw xFBL_FieldIsUnique();
-}
-
 bool FBL_BaseField::MayStoreItems() const {
   return GetItemTable() && mProperties->itemRow != 0 && !mTable->GetDataBase().IsReadOnly();
-}
-
-void FBL_BaseField::StoreFlagItems(u16 mask, i32 value) {
-  if (!MayStoreItems()) return;
-  GetDataBase()->RunForGood([&] {
-    for (const auto& [flag, item] : kFlagItems) {
-      if (mask & flag) GetItemTable()->SetIntValue(mProperties->itemRow, item, value);
-    }
-  });
 }
 
 void FBL_BaseField::SetName(const char* name, bool store) {
@@ -208,7 +131,7 @@ RecID FBL_BaseField::StoreItems() {
   if (row == 0) row = items->AddItem(mOwner ? mOwner->GetItemRow() : 0, kItemOfField);
   items->SetValue(row, kItemFieldName, GetName().CString());
   items->SetIntValue(row, kItemType, GetTypeCode());
-  const FBL_CipherHandle encryptor = GetEncryptor();
+  const FBL_CipherHandle encryptor = GetFiles().GetEncryptor();
   items->SetIntValue(row, kItemEncrypted, encryptor ? 1 : 0);
   if (encryptor && !(mOwner && AreSameCipher(encryptor, mOwner->GetEncryptor()))) {
     items->SetValue(row, kItemEncryptedExample, encryptor->GetCheckText().CString());

@@ -3,6 +3,7 @@
 #include <map>
 #include <random>
 
+#include "field/field_search.h"
 #include "field/field_test_support.h"
 #include "field/numeric_field.h"
 
@@ -31,7 +32,7 @@ class Twice : public OBL_Item {
       mIsNull = mField.IsNull();
     } else {
       mField.LoadRecord(record, &value);
-      mIsNull = mField.IsNullRecord(record);
+      mIsNull = mField.GetFiles().IsNullRecord(record);
     }
     return 2.0 * value;
   }
@@ -55,7 +56,7 @@ class BaseFieldTest : public FieldTest {
 
   Records Find(FBL_BaseField& field, SQL_Condition::Operator op, const char* value = "") {
     const SQL_Condition node(op, &field, value);
-    const auto found = field.FindByCondition(&node);
+    const auto found = FindByCondition(field, &node);
     return found ? Items(*found) : Records{99999};
   }
 
@@ -123,7 +124,7 @@ TEST_F(BaseFieldTest, ConditionsFindRecords) {
   EXPECT_EQ(Find(field, SQL_Condition::kIsNull), (Records{2}));
   EXPECT_EQ(Find(field, SQL_Condition::kIsNotNull), (Records{1, 3, 4, 5}));
   const SQL_Condition begins(SQL_Condition::kBeginsWith, &field, "5");
-  EXPECT_EQ(field.FindByCondition(&begins), nullptr);
+  EXPECT_EQ(FindByCondition(field, &begins), nullptr);
 
   // The first search has made it Indexed for good.
   EXPECT_TRUE(field.GetFlags() & kIndexed);
@@ -143,9 +144,9 @@ TEST_F(BaseFieldTest, UniqueOverDuplicatesChangesNothing) {
     EXPECT_THROW(field.SetFlag(kUnique, true), xFBL_FieldIsUnique);
     EXPECT_EQ(field.GetFlags(), flags);
     EXPECT_EQ(database.items.GetItemInt(row, kItemUnique), 0);
-    EXPECT_EQ(field.GetIndex() != nullptr, isIndexed);
+    EXPECT_EQ(field.GetIndex().GetFile() != nullptr, isIndexed);
   }
-  EXPECT_TRUE(field.GetIndex()->Exists());
+  EXPECT_TRUE(field.GetIndex().GetFile()->Exists());
   EXPECT_EQ(Find(field, SQL_Condition::kEqual, "5"), (Records{1, 4}));
 
   table.GoTo(4);
@@ -182,26 +183,26 @@ TEST_F(BaseFieldTest, NullableCanBeAddedAndTakenBack) {
 
 TEST_F(BaseFieldTest, TheSortMapFollowsTheIndex) {
   auto& field = table.Add<BF_LONG>("Number", kIndexed | kNullable);
-  EXPECT_EQ(field.GetSortHelper(true), nullptr);  // no records
+  EXPECT_EQ(field.GetIndex().GetSortHelper(true), nullptr);  // no records
   AddValues(field, {"5", nullptr, "-7", "5", "9"});
-  EXPECT_EQ(field.GetSortHelper(false), nullptr);
+  EXPECT_EQ(field.GetIndex().GetSortHelper(false), nullptr);
   const auto places = [](FBL_BaseField& of) {
     std::vector<u32> found;
-    FBL_SM* const map = of.GetSortHelper(true);
+    FBL_SM* const map = of.GetIndex().GetSortHelper(true);
     for (u32 n = 1; n < map->EntryCount(); ++n) found.push_back(map->GetEntry(n));
     return found;
   };
   EXPECT_EQ(places(field), (std::vector<u32>{3, 1, 2, 3, 4}));
   table.GoTo(1);
   table.DeleteRecord();
-  ASSERT_NE(field.GetSortHelper(false), nullptr);
-  EXPECT_EQ(field.GetSortHelper(false)->GetEntry(1), 0u);
+  ASSERT_NE(field.GetIndex().GetSortHelper(false), nullptr);
+  EXPECT_EQ(field.GetIndex().GetSortHelper(false)->GetEntry(1), 0u);
 
   // One from an earlier session goes as well when a record is added.
   table.Reopen();
   table.Get(1).SetFromText("100");
   table.AddRecord();
-  EXPECT_EQ(table.Get(1).GetSortHelper(false), nullptr);
+  EXPECT_EQ(table.Get(1).GetIndex().GetSortHelper(false), nullptr);
   EXPECT_EQ(places(table.Get(1)), (std::vector<u32>{5, 1, 2, 3, 4}));
 }
 
@@ -283,7 +284,7 @@ TEST_F(BaseFieldTest, ConvertsStoredValues) {
   EXPECT_EQ(*number.GetString(9), "1");
   EXPECT_EQ(Find(number, SQL_Condition::kEqual, "3"), (Records{3}));
   EXPECT_EQ(Find(number, SQL_Condition::kIsNull), (Records{5, 6}));
-  EXPECT_EQ(number.GetProperties().valueFile->GetLength(), 6 * 4u);
+  EXPECT_EQ(number.GetProperties().files.values->GetLength(), 6 * 4u);
   FBL_String report;
   EXPECT_TRUE(number.Diagnose(report, true)) << report.CString();
 
@@ -377,23 +378,23 @@ TEST_F(BaseFieldTest, KeysProtectTheValues) {
   };
   auto& field = table.Add<BF_LONG>("Number", kIndexed);
   AddValues(field, {"5", "7"});
-  EXPECT_THROW(field.SetEncryption(makeKey("one")), xFBL_WrongEncryptionKey);
-  field.ChangeEncryption(nullptr, makeKey("one"));
-  EXPECT_TRUE(field.IsEncrypted());
-  EXPECT_THROW(field.ChangeEncryption(makeKey("two"), nullptr), xFBL_WrongEncryptionKey);
+  EXPECT_THROW(field.GetFiles().SetEncryption(makeKey("one")), xFBL_WrongEncryptionKey);
+  field.GetFiles().ChangeEncryption(nullptr, makeKey("one"));
+  EXPECT_TRUE(field.GetFiles().IsEncrypted());
+  EXPECT_THROW(field.GetFiles().ChangeEncryption(makeKey("two"), nullptr), xFBL_WrongEncryptionKey);
   EXPECT_EQ(Find(field, SQL_Condition::kEqual, "7"), (Records{2}));
 
   table.Reopen();
-  EXPECT_TRUE(table.Get(1).IsEncrypted());
-  EXPECT_THROW(table.Get(1).SetEncryption(makeKey("two")), xFBL_WrongEncryptionKey);
-  table.Get(1).SetEncryption(makeKey("one"));
+  EXPECT_TRUE(table.Get(1).GetFiles().IsEncrypted());
+  EXPECT_THROW(table.Get(1).GetFiles().SetEncryption(makeKey("two")), xFBL_WrongEncryptionKey);
+  table.Get(1).GetFiles().SetEncryption(makeKey("one"));
   table.GoTo(2);
   EXPECT_EQ(*table.Get(1).GetString(9), "7");
   EXPECT_EQ(Find(table.Get(1), SQL_Condition::kEqual, "5"), (Records{1}));
 
-  table.Get(1).ChangeEncryption(makeKey("one"), nullptr);
+  table.Get(1).GetFiles().ChangeEncryption(makeKey("one"), nullptr);
   table.Reopen();
-  EXPECT_FALSE(table.Get(1).IsEncrypted());
+  EXPECT_FALSE(table.Get(1).GetFiles().IsEncrypted());
   table.GoTo(1);
   EXPECT_EQ(*table.Get(1).GetString(9), "5");
 }
@@ -407,7 +408,7 @@ TEST_F(BaseFieldTest, DiagnosisReportsAWrongLength) {
   const char* const kRight = "-----> Field: \"Number' of type Long\nAll right.\n\n";
   EXPECT_EQ(report, FBL_String(kRight).Append(kRight));
 
-  field.GetProperties().valueFile->SetLength(16);
+  field.GetProperties().files.values->SetLength(16);
   report.Clear();
   EXPECT_FALSE(field.Diagnose(report, false));
   EXPECT_TRUE(report.IsEmpty());
@@ -422,8 +423,8 @@ TEST_F(BaseFieldTest, FilesMoveWithThePosition) {
   auto& first = table.Add<BF_LONG>("First", kIndexed | kNullable);
   auto& second = table.Add<BF_LONG>("Second", kIndexed | kNullable);
   AddValues(second, {"5", nullptr});
-  second.GetSortHelper(true);
-  first.DropIndexFile(true);
+  second.GetIndex().GetSortHelper(true);
+  first.GetIndex().DropIndexFile(true);
   first.DeleteFiles();
   first.DeleteItems();
   table.RemoveField(&first);

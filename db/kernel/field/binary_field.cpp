@@ -4,6 +4,7 @@
 
 #include "base/hex_text.h"
 #include "field/blob_field.h"
+#include "field/evaluation.h"
 #include "field/regex_formula.h"
 #include "field/value_scan.h"
 #include "index/var_char_file.h"
@@ -51,7 +52,9 @@ std::unique_ptr<FBL_BitSet> MakeEmptySet(const FBL_BaseField& field) {
 
 template <class Base>
 FBL_BinaryField<Base>::FBL_BinaryField(const char* name, u8 typeCode, u16 maxLength, u16 flags)
-    : Base(name, typeCode, maxLength, flags & ~kNeverSet) {}
+    : Base(name, typeCode, maxLength, flags & ~kNeverSet) {
+  this->template UseIndex<FBL_FieldIndex>();
+}
 
 // ---- The current value
 
@@ -223,12 +226,6 @@ bool FBL_BinaryField<Base>::ContainsValue(u32* count) {
   const u32 found = this->FindValue(nullptr)->Count();
   if (count) *count = found;
   return found != 0;
-}
-
-template <class Base>
-std::unique_ptr<FBL_BitSet> FBL_BinaryField<Base>::FindByPattern(const char* pattern,
-                                                                 bool caseSensitive) {
-  return FindByRegEx(pattern, caseSensitive);
 }
 
 template <class Base>

@@ -39,19 +39,15 @@ class FBL_BinaryField : public Base {
                                               const FBL_String* high, bool includeHigh) override;
   std::unique_ptr<FBL_BitSet> FindBeginsWith(const char* /*text*/) override { return nullptr; }
   bool ContainsValue(u32* count) override;
-  std::unique_ptr<FBL_BitSet> FindByPattern(const char* pattern, bool caseSensitive) override;
   std::unique_ptr<FBL_BitSet> FindByRegEx(const char* pattern, bool caseSensitive) override;
 
   i32 Compare(const void* a, const void* b) const override;  // as bytes; the shorter one first
-  std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool /*unique*/) override {
-    return nullptr;
-  }
+  void SwapBytes(void* value, u32 size, bool toMachine) const override;
 
  protected:
   FBL_BinaryField(const char* name, u8 typeCode, u16 maxLength, u16 flags);
 
   void AdoptLength(u16 length) override;
-  void SwapBytes(void* value, u32 size, bool toMachine) const override;
 };
 
 extern template class FBL_BinaryField<BF_STRING>;

@@ -1,5 +1,6 @@
 #include "field/binary_field.h"
 
+#include "field/field_search.h"
 #include "field/field_test_support.h"
 #include "field/numeric_field.h"
 
@@ -17,7 +18,7 @@ class BinaryFieldTest : public testing::Test {
  protected:
   Records Find(Field& field, SQL_Condition::Operator op, const char* text) {
     const SQL_Condition node(op, &field, text);
-    const FBL_ArraySet found(*field.FindByCondition(&node));
+    const FBL_ArraySet found(*FindByCondition(field, &node));
     return {found.Items().begin(), found.Items().end()};
   }
 };

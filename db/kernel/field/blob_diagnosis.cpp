@@ -46,7 +46,7 @@ void BF_BLOB::DefragmentIndex() {
 bool BF_BLOB::CheckChains(FBL_String& details, bool verbose, FBL_BitSet& used) {
   FBL_BLOBFile* const file = GetBlobFile();
   bool isRight = true;
-  const u64 valueCount = mProperties->valueFile->GetLength() / GetValueSize();
+  const u64 valueCount = mProperties->files.values->GetLength() / GetValueSize();
   const auto records = mTable->GetAllRecords();
   for (RecID record = records->NextItem(0); record != 0; record = records->NextItem(record)) {
     if (record > valueCount) {
@@ -83,7 +83,7 @@ bool BF_BLOB::DiagnoseOrphans(FBL_String& details, bool verbose, FBL_BitSet& use
   u32 orphans = used.BitCount() - used.Count();
   // An enciphered file may be filled up to a whole unit.
   FBL_BLOBFile* const file = GetBlobFile();
-  for (u32 last = used.BitCount(); orphans != 0 && file && GetEncryptor(); --last) {
+  for (u32 last = used.BitCount(); orphans != 0 && file && GetFiles().GetEncryptor(); --last) {
     if (used.Include(last) || !file->IsBlankSegment(last)) break;
     --orphans;
   }

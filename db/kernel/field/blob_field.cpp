@@ -14,6 +14,7 @@
 #include "base/error.h"
 #include "base/hex_text.h"
 #include "base/value_text.h"
+#include "field/evaluation.h"
 #include "field/field_items.h"
 #include "field/value_scan.h"
 #include "storage/compressor.h"
@@ -44,6 +45,7 @@ BF_BLOB::BF_BLOB(const char* name, u16 flags) : BF_BLOB(name, kTypeBLOB, flags) 
 
 BF_BLOB::BF_BLOB(const char* name, u8 typeCode, u16 flags)
     : BF_ULONG(name, typeCode, flags & ~kNeverSet) {
+  UseIndex<FBL_FieldIndex>();
   Join(MakeSharable<Family>());
 }
 
@@ -63,7 +65,7 @@ void BF_BLOB::CopyKindProperties(FBL_BaseField& source) {
 }
 
 FBL_BLOBFile* BF_BLOB::GetBlobFile() const {
-  return mProperties ? static_cast<FBL_BLOBFile*>(mProperties->secondFile.get()) : nullptr;
+  return mProperties ? static_cast<FBL_BLOBFile*>(mProperties->files.second.get()) : nullptr;
 }
 
 // ---- Who holds a chain
@@ -101,7 +103,7 @@ void BF_BLOB::Retire(u32 chain, u32 successor) {
 }
 
 void BF_BLOB::ReplaceInRecord(RecID record, u32 oldChain, u32 chain) {
-  FBL_EmbededFile& values = *mProperties->valueFile;
+  FBL_EmbededFile& values = *mProperties->files.values;
   u32 stored = chain;
   if (values.IsSwapped()) SwapBytes(&stored, sizeof stored, false);
   values.SetPosition(u64{record - 1} * sizeof stored);
@@ -541,14 +543,14 @@ std::unique_ptr<FBL_BitSet> BF_BLOB::FindNulls() {
 // ---- Files
 
 void BF_BLOB::CreateStorageObjects(u16 position) {
-  if (mTable && (GetFlags() & kValueFile) && !mProperties->secondFile) {
+  if (mTable && (GetFlags() & kValueFile) && !mProperties->files.second) {
     FBL_FileId id = GetRecordFile().GetId();
     id.kind = id.kind == kKindSystemTable      ? kKindSystemBlob
               : id.kind == kKindTemporaryTable ? kKindTemporaryBlob
                                                : kKindBlob;
     id.position = position;
-    mProperties->secondFile =
-        std::make_unique<FBL_BLOBFile>(ChooseContainerFile(true), id, mFamily->segmentSize);
+    mProperties->files.second = std::make_unique<FBL_BLOBFile>(GetFiles().ChooseContainerFile(true),
+                                                               id, mFamily->segmentSize);
   }
   BF_ULONG::CreateStorageObjects(position);
 }

@@ -82,13 +82,8 @@ class BF_BLOB : public BF_ULONG {
   }
   bool HasKeyOfItsOwn(const void* /*value*/) const override { return false; }
   std::unique_ptr<FBL_BitSet> FindNulls() override;
-  std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool /*unique*/) override {
-    return nullptr;
-  }
-  FBL_SM* GetSortHelper(bool /*build*/) override { return nullptr; }
 
   void CreateStorageObjects(u16 position) override;
-  void CreateNullsFile() override {}
   void DeleteFiles() override;
   void CloseFiles() override;
 
@@ -106,7 +101,6 @@ class BF_BLOB : public BF_ULONG {
   // Turns bytes of a value between this machine's form and that of the file, in place.
   virtual void ConvertContent(void* /*bytes*/, u32 /*length*/, bool /*toMachine*/) const {}
 
-  FBL_EmbededFile* GetEncipheredFile() const override { return mProperties->secondFile.get(); }
   FBL_BLOBFile* GetBlobFile() const;  // null for calculated fields and outside tables
 
   // Of any chain, 0 included.
@@ -122,7 +116,6 @@ class BF_BLOB : public BF_ULONG {
     u32 segmentSize = 1024;
     i16 compressionLevel = 9;
   };
-  const std::vector<BF_BLOB*>& GetFamily() const { return mFamily->members; }
 
  private:
   bool IsCompressed() const { return (GetFlags() & kCompressed) != 0; }

@@ -33,7 +33,7 @@ std::string Problems(FBL_BaseField& field) {
 }
 
 u32 SegmentsOf(BF_BLOB& field) {
-  return static_cast<FBL_BLOBFile&>(*field.GetProperties().secondFile).SegmentsInFile();
+  return static_cast<FBL_BLOBFile&>(*field.GetProperties().files.second).SegmentsInFile();
 }
 
 // ---- A long run against a plain model
@@ -283,7 +283,7 @@ TEST_F(BlobFieldTest, RefusesIndexesAndNullMarks) {
   EXPECT_EQ(field.GetFlags() & (kIndexed | kUnique | kUniqueMark | kNullable), 0);
   EXPECT_EQ(field.GetValueSize(), 4u);
   EXPECT_EQ(field.GetMaxTextLength(), 0xFFFFFFFF);
-  EXPECT_EQ(field.GetSortHelper(true), nullptr);
+  EXPECT_EQ(field.GetIndex().GetSortHelper(true), nullptr);
   field.SetSegmentSize(100, true);
   EXPECT_EQ(field.GetSegmentSize(), 128u);
   database.items.SetIntValue(field.GetProperties().itemRow, kItemSegment, 100);
@@ -379,11 +379,11 @@ TEST_F(BlobFieldTest, NewKeysKeepTheValues) {
   };
   Write(field, "secret");
   table.AddRecord();
-  field.ChangeEncryption(nullptr, makeKey("one"));
-  EXPECT_THROW(field.ChangeEncryption(nullptr, makeKey("two")), xFBL_WrongEncryptionKey);
+  field.GetFiles().ChangeEncryption(nullptr, makeKey("one"));
+  EXPECT_THROW(field.GetFiles().ChangeEncryption(nullptr, makeKey("two")), xFBL_WrongEncryptionKey);
   EXPECT_EQ(CodeOf([&] { table.Reopen(); }), 301);  // the BLOB file can't be read yet
   auto& reopened = table.Get<BF_BLOB>(1);
-  reopened.SetEncryption(makeKey("one"));
+  reopened.GetFiles().SetEncryption(makeKey("one"));
   table.GoTo(1);
   EXPECT_EQ(Read(reopened), "secret");
 }
@@ -391,8 +391,8 @@ TEST_F(BlobFieldTest, NewKeysKeepTheValues) {
 // ---- Diagnosis
 
 TEST_F(BlobFieldTest, ReportsWhatIsWrongWithItsFiles) {
-  auto& file = static_cast<FBL_BLOBFile&>(*field.GetProperties().secondFile);
-  auto& values = *field.GetProperties().valueFile;
+  auto& file = static_cast<FBL_BLOBFile&>(*field.GetProperties().files.second);
+  auto& values = *field.GetProperties().files.values;
   const auto details = [&] {
     FBL_String text, nothing;
     const bool isEmpty = table.GetRecordFile().recordCount == 0;

@@ -4,6 +4,7 @@
 
 #include "base/error.h"
 #include "base/value_text.h"
+#include "field/evaluation.h"
 #include "field/number_conversion.h"
 #include "field/value_scan.h"
 
@@ -17,14 +18,41 @@ bool IsTrue(const void* value) {
 
 }  // namespace
 
+// The bits are one already.
+class BF_BOOL::Index : public FBL_FieldIndex {
+ public:
+  explicit Index(BF_BOOL& field) : FBL_FieldIndex(field), mBits(field) {}
+  void DropIndexFile(bool alsoSortHelper) override {
+    if (alsoSortHelper) DropSortHelper();
+  }
+  bool EnsureIndexBuilt() override { return true; }
+
+  bool HasOrder() const override { return true; }
+
+ protected:
+  std::unique_ptr<FBL_SM> BuildSortMap() override {
+    const auto records = mBits.FindTrue();
+    return MakeFilledMap([&records](FBL_SM& map) {
+      for (RecID record = 1; record < map.EntryCount(); ++record) {
+        map.SetEntry(record, records->Include(record) ? 2 : 1);
+      }
+      map.Flush();
+    });
+  }
+
+ private:
+  BF_BOOL& mBits;
+};
+
 BF_BOOL::BF_BOOL(const char* name, u16 flags)
     : FBL_BaseField(name, kTypeBoolean, (flags & ~kNeverSet) | kIndexed | kValueFile) {
   SetValueStorage(&mBit);
   mIsNull = false;
+  if (mProperties) mProperties->index = std::make_unique<Index>(*this);
 }
 
 FBL_BitSetFile* BF_BOOL::GetBits() const {
-  return static_cast<FBL_BitSetFile*>(mProperties->valueFile.get());
+  return static_cast<FBL_BitSetFile*>(mProperties->files.values.get());
 }
 
 // The sort map goes: it is made from the bits.
@@ -36,7 +64,7 @@ void BF_BOOL::SetColumn(const void* bytes, u32 size) {
   bits->Write(bytes, std::min(size, bits->StoredBytes()));
   bits->SetLength(bits->GetLength());  // so that it forgets the byte that it read last
   opened.Close();
-  DropSortHelper();
+  GetIndex().DropSortHelper();
 }
 
 // ---- The current value
@@ -163,50 +191,7 @@ i32 BF_BOOL::Compare(const void* a, const void* b) const {
   return *static_cast<const u8*>(a) - *static_cast<const u8*>(b);
 }
 
-u8 BF_BOOL::GetBucket(const void* key) const {
-  return *static_cast<const u8*>(key);
-}
-
-void BF_BOOL::DropIndexFile(bool alsoSortHelper) {
-  if (alsoSortHelper) DropSortHelper();
-}
-
-FBL_SM* BF_BOOL::GetSortHelper(bool build) {
-  if (FBL_SM* const valid = FBL_BaseField::GetSortHelper(false)) return valid;
-  if (!build || !mTable || !GetRecordFile().IsOpen()) return nullptr;
-  const RecID highest = GetRecordFile().maxRecID;
-  if (highest == 0) return nullptr;
-
-  const auto records = FindTrue();
-  auto map = MakeSortMap(highest + 1, GetFilePosition());
-  try {
-    map->Create();
-    map->Open();
-    for (RecID record = 1; record <= highest; ++record) {
-      map->SetEntry(record, records->Include(record) ? 2 : 1);
-    }
-    map->Flush();
-  } catch (...) {
-    try {
-      map->Drop();
-    } catch (const xFBL_Exception&) {  // what led here says more
-    }
-    throw;
-  }
-  mProperties->sortMap = std::move(map);
-  return mProperties->sortMap.get();
-}
-
 // ---- Files
-
-void BF_BOOL::CreateStorageObjects(u16 position) {
-  if (mTable && (mProperties->flags & kValueFile) && !mProperties->valueFile) {
-    FBL_FileId id = GetRecordFile().GetId();
-    id.position = position;
-    mProperties->valueFile = std::make_unique<FBL_BitSetFile>(ChooseContainerFile(false), id, 0);
-  }
-  InheritEncryption();
-}
 
 void BF_BOOL::SetRecordCount(u32 maxRecID) {
   if (FBL_BitSetFile* const bits = GetBits()) bits->SetBitCount(maxRecID);
@@ -221,8 +206,9 @@ bool BF_BOOL::DiagnoseRecords(FBL_String& details, bool verbose) {
   const u32 needed = highest / 8 + (highest % 8 != 0);
   const u64 length = bits->GetLength();
   // Enciphered files may have been written in whole units.
-  const u32 most =
-      GetEncryptor() ? (expected + kCipherUnit - 1) / kCipherUnit * kCipherUnit : expected;
+  const u32 most = GetFiles().GetEncryptor()
+                       ? (expected + kCipherUnit - 1) / kCipherUnit * kCipherUnit
+                       : expected;
   if (length >= needed && length <= most) return true;
   if (verbose) {
     details.Append("(!) Table has ").AppendULong(highest).Append(" physical records");

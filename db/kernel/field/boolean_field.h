@@ -35,20 +35,17 @@ class BF_BOOL : public FBL_BaseField {
   bool ContainsValue(u32* count) override;
 
   i32 Compare(const void* a, const void* b) const override;
-  std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool /*unique*/) override {
-    return nullptr;
-  }
-  void DropIndexFile(bool alsoSortHelper) override;
-  bool EnsureIndexBuilt() override { return true; }
-  FBL_SM* GetSortHelper(bool build) override;
-  u16 GetBucketCount() const override { return 2; }
-  u8 GetBucket(const void* key) const override;
-
-  void CreateStorageObjects(u16 position) override;
   void SetRecordCount(u32 maxRecID) override;
   bool DiagnoseRecords(FBL_String& details, bool verbose) override;
 
+ protected:
+  std::unique_ptr<FBL_EmbededFile> MakeValueFile(FBL_DataFile& container, FBL_FileId id) override {
+    return std::make_unique<FBL_BitSetFile>(container, id, 0);
+  }
+
  private:
+  class Index;
+
   FBL_BitSetFile* GetBits() const;  // null for calculated fields
   std::unique_ptr<FBL_BitSet> FindTrue();
 

@@ -39,12 +39,12 @@ TEST_F(BooleanFieldTest, IsAlwaysIndexedAndNothingElse) {
   field.SetFlag(kUnique | kNullable, true);
   field.ClearFlag(kIndexed, true);
   EXPECT_EQ(field.GetFlags(), flags);
-  EXPECT_TRUE(field.EnsureIndexBuilt());
-  EXPECT_FALSE(field.GetIndex());
+  EXPECT_TRUE(field.GetIndex().EnsureIndexBuilt());
+  EXPECT_FALSE(field.GetIndex().GetFile());
 }
 
 TEST_F(BooleanFieldTest, FileGrowsWithTheRecords) {
-  FBL_EmbededFile& file = *field.GetProperties().valueFile;
+  FBL_EmbededFile& file = *field.GetProperties().files.values;
   const u8 yes = 1;
   field.SetValue(&yes);
   const std::pair<RecID, u64> lengths[] = {{8, 2}, {9, 2}, {16, 3}};
@@ -103,7 +103,7 @@ TEST_F(BooleanFieldTest, FindsRanges) {
 TEST_F(BooleanFieldTest, KeepsAMapForSortingAndTakesAWholeColumn) {
   Add({false, true, false, true, true, false, false, false, true});
   const auto places = [&] {
-    FBL_SM* const map = field.GetSortHelper(true);
+    FBL_SM* const map = field.GetIndex().GetSortHelper(true);
     std::vector<u32> entries;
     for (u32 i = 0; i < map->EntryCount(); ++i) entries.push_back(map->GetEntry(i));
     return entries;
@@ -115,7 +115,7 @@ TEST_F(BooleanFieldTest, KeepsAMapForSortingAndTakesAWholeColumn) {
   field.LoadRecord(2);
   const u8 bits[] = {0b00000011, 0, 0xFF, 0xFF};
   field.SetColumn(bits, sizeof bits);
-  EXPECT_EQ(field.GetProperties().valueFile->GetLength(), 2u);
+  EXPECT_EQ(field.GetProperties().files.values->GetLength(), 2u);
   EXPECT_EQ(places(), (std::vector<u32>{0, 2, 2, 1, 1, 1, 1, 1, 1, 1}));
   field.LoadRecord(4);
   EXPECT_EQ(*static_cast<const u8*>(field.GetValuePointer()), 0);

@@ -2,6 +2,7 @@
 
 #include "base/byte_order.h"
 #include "base/value_text.h"
+#include "field/evaluation.h"
 
 namespace {
 

@@ -25,9 +25,15 @@ class FBL_FieldTable {
   virtual void RemoveField(FBL_BaseField* field) = 0;            // handed back, not deleted
   virtual u16 FieldIndex(const FBL_BaseField* field) const = 0;  // 0 when absent
 
-  std::unique_ptr<FBL_BitSet> GetAllRecords()
-      const;  // the live ones, of a universe up to the highest
-  std::unique_ptr<FBL_BitSet> MakeEmptySet() const;  // of the same universe
+  // The live ones, of a universe up to the highest; and none, of the same universe.
+  std::unique_ptr<FBL_BitSet> GetAllRecords() const {
+    auto records = GetRecordFile().ToBitSet();
+    records->SetBitCount(GetRecordFile().maxRecID);
+    return records;
+  }
+  std::unique_ptr<FBL_BitSet> MakeEmptySet() const {
+    return std::make_unique<FBL_BitSet>(GetRecordFile().maxRecID);
+  }
 
   // The number that a record of this table has in that of a field, this one or one that it inherits
   // from; 0 when it has none.

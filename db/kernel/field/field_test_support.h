@@ -190,7 +190,7 @@ class TestTable : public FBL_FieldTable {
     converted->Replace(old);
     Field& field = *converted;
     mFields[position - 1] = std::move(converted);
-    field.AttachIndex();
+    field.GetIndex().AttachIndex();
     if (mCurrent != 0) field.LoadRecord(mCurrent);
     return field;
   }

@@ -215,7 +215,7 @@ class FixedKindsTest : public testing::TestWithParam<Variant> {
 
     FBL_String report;
     ASSERT_TRUE(Field().Diagnose(report, true)) << report.CString();
-    FBL_SM* const places = Field().GetSortHelper(true);
+    FBL_SM* const places = Field().GetIndex().GetSortHelper(true);
     ASSERT_TRUE(places);
     std::vector<std::pair<u32, u32>> order;
     for (const auto& [record, value] : mModel) {
@@ -258,7 +258,7 @@ TEST_P(FixedKindsTest, FindsWhatAPlainModelFinds) {
     }
     ASSERT_NO_FATAL_FAILURE(CheckAll());
     if (round == 0) table.Reopen();
-    if (round == 1) Field().RebuildIndex();
+    if (round == 1) Field().GetIndex().RebuildIndex();
   }
 }
 

@@ -66,21 +66,21 @@ void FBL_ApplyFormula::Run() {
 
   if (const u32 count = mRecords->Count(); count != 0) {
     mField.RequireKey();
-    mField.AttachIndex();
+    mField.GetIndex().AttachIndex();
     // The index of a Unique field is needed to tell which values are taken.
-    const bool hasIndex = mField.GetIndex() != nullptr;
-    const bool updatesTogether = hasIndex && !(mField.GetFlags() & kUnique) && !IsObserved() &&
+    const bool hasIndex = mField.GetIndex().GetFile() != nullptr;
+    const bool updatesTogether = hasIndex && !(mField.GetFlags() & kUnique) &&
                                  FBL_SecondaryIndex::AreMany(count, table.recordCount);
-    mField.DropSortHelper();
+    mField.GetIndex().DropSortHelper();
     if (FBL_FieldOwner* const owner = mField.GetOwner()) owner->DropDependentMethodIndexes(&mField);
     if (updatesTogether) {
       ApplyTogether(count);
     } else {
-      mField.EnsureIndexBuilt();
+      mField.GetIndex().EnsureIndexBuilt();
       ApplyToAll(count, hasIndex);
     }
-    mField.Flush();
-    mField.FlushIndex();
+    mField.GetFiles().Flush();
+    if (FBL_SecondaryIndex* const index = mField.GetIndex().GetFile()) index->Flush();
   }
   if (GetState() != kRunning) return;
   Notify(100);
@@ -92,11 +92,12 @@ void FBL_ApplyFormula::ApplyTogether(u32 count) {
   try {
     mChanged = std::make_unique<FBL_BitSet>(mRecords->BitCount());
     ApplyToAll(count, false);
-    mField.GetIndex()->UpdateRecords(*mChanged, *this);
+    if (!IsStopped()) mField.GetIndex().GetFile()->UpdateRecords(*mChanged, *this);
   } catch (...) {
-    mField.DropIndexFile(true);
+    mField.GetIndex().DropIndexFile(true);
     throw;
   }
+  if (IsStopped()) mField.GetIndex().DropIndexFile(true);  // it doesn't know all new values
 }
 
 void FBL_ApplyFormula::ApplyToAll(u32 count, bool keepsIndex) {
@@ -167,8 +168,8 @@ void FBL_UseFormula::VisitValues() {
 void FBL_UseFormula::VisitContents() {
   FBL_FieldApart worker(mField);
   BF_BLOB& blob = dynamic_cast<BF_BLOB&>(*worker);
-  const ReadAhead aheadInValues(blob.GetProperties().valueFile.get());
-  const ReadAhead aheadInContents(blob.GetProperties().secondFile.get());
+  const ReadAhead aheadInValues(blob.GetProperties().files.values.get());
+  const ReadAhead aheadInContents(blob.GetProperties().files.second.get());
   FBL_ProgressPacer pacer(*this, mRecords->Count());
   std::vector<u8> content;
   for (RecID record = mRecords->NextItem(0); record != 0 && !IsStopped();

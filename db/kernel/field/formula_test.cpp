@@ -44,36 +44,45 @@ class FormulaTest : public FieldTest {
     set->SetRange(from, to);
     return set;
   }
-  // An observer finds the index right at any time: then it follows record by record.
-  void Replace(FBL_BaseField& field, const i32* value, std::unique_ptr<FBL_Set> records,
-               FBL_Progresser* observer = nullptr) {
+  void Replace(FBL_BaseField& field, const i32* value, std::unique_ptr<FBL_Set> records) {
     FBL_ApplyFormula task(field, std::make_unique<FBL_ReplaceFormula>(value, 4),
                           std::move(records));
-    task.SetObserver(observer);
     task.Run();
   }
 };
 
 TEST_F(FormulaTest, StoresValuesAndKeepsTheIndex) {
-  auto& field = AddNumbers(100, kIndexed | kNullable);
+  auto& field = AddNumbers(200, kIndexed | kNullable);
   const i32 value = 500;
-  table.GoTo(10);
-  Counter observer;
-  Replace(field, &value, Records(1, 29), &observer);
-  EXPECT_EQ(field.FindValue(&value)->Count(), 29u);
-  EXPECT_EQ(*field.GetString(9), "500");  // still at record 10
+  table.GoTo(2);
+  Replace(field, &value, Records(2, 3));  // so few that the index follows record by record
+  EXPECT_EQ(field.FindValue(&value)->Count(), 2u);
+  EXPECT_EQ(*field.GetString(9), "500");  // still at record 2
   Replace(field, &value, Records(41, 100));
-  EXPECT_EQ(field.FindValue(&value)->Count(), 89u);
-  EXPECT_EQ(field.GetIndex()->GetKeyCount(), 100u);
+  EXPECT_EQ(field.FindValue(&value)->Count(), 62u);
+  EXPECT_EQ(field.GetIndex().GetFile()->GetKeyCount(), 200u);
 
   auto ordered = std::make_unique<FBL_ArraySet>();
   for (const RecID record : {50, 3, 3}) ordered->Append(record);
   field.SetFromText("77");
   Replace(field, nullptr, std::move(ordered));
   EXPECT_EQ(field.FindNulls()->Count(), 2u);
-  EXPECT_EQ(field.FindValue(&value)->Count(), 87u);
-  EXPECT_EQ(field.GetIndex()->GetKeyCount(), 100u);
+  EXPECT_EQ(field.FindValue(&value)->Count(), 60u);
+  EXPECT_EQ(field.GetIndex().GetFile()->GetKeyCount(), 200u);
   EXPECT_EQ(*field.GetString(9), "77");  // a changed value stays
+}
+
+TEST_F(FormulaTest, StoppedHalfWayTheIndexIsRight) {
+  auto& field = AddNumbers(1000, kIndexed);
+  const i32 value = 5000;
+  Counter stopper;
+  FBL_ApplyFormula task(field, std::make_unique<FBL_ReplaceFormula>(&value, 4), Records(1, 1000));
+  stopper.task = &task;
+  stopper.stopAt = 1;
+  task.SetObserver(&stopper);
+  task.Run();
+  EXPECT_EQ(field.FindValue(&value)->Count(), 11u);
+  EXPECT_EQ(field.FindRange(nullptr, false, nullptr, false)->Count(), 1000u);
 }
 
 TEST_F(FormulaTest, AUniqueFieldRefusesTakenValues) {

@@ -26,10 +26,6 @@ class F_ID : public FBL_BaseField {
   bool ContainsValue(u32* count) override;
 
   i32 Compare(const void* a, const void* b) const override;
-  void AttachIndex() override {}
-  FBL_SM* GetSortHelper(bool /*build*/) override { return nullptr; }
-  u16 GetBucketCount() const override { return 0; }
-  u8 GetBucket(const void* /*key*/) const override { return 0; }
 
  private:
   RecID mNumber = 0;  // the current value

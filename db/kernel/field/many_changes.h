@@ -10,7 +10,7 @@
 class FBL_ManyChanges {
  public:
   explicit FBL_ManyChanges(FBL_BaseField& field) : mField(field) {
-    if (FBL_EmbededFile* const values = field.GetProperties().valueFile.get()) {
+    if (FBL_EmbededFile* const values = field.GetProperties().files.values.get()) {
       mAhead.emplace(*values, 0, values->GetLength(), kReadAhead);
     }
     mField.BeginManyChanges();

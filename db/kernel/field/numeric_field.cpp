@@ -1,41 +1,20 @@
 #include "field/numeric_field.h"
 
-#include <cmath>
-
 #include "base/byte_order.h"
+#include "field/evaluation.h"
 #include "field/number_conversion.h"
+#include "field/number_index.h"
 
 namespace {
 
-struct Kind {
-  u32 maxTextLength;
-  u16 bucketCount;  // of the index: stored indexes depend on it
-};
-
+// With the sign.
 template <class T>
-constexpr Kind kKind{};  // each type has one below
-template <>
-constexpr Kind kKind<u8>{3, 256};
-template <>
-constexpr Kind kKind<i16>{6, 256};
-template <>
-constexpr Kind kKind<u16>{5, 256};
-template <>
-constexpr Kind kKind<FBL_Medium<i32>>{8, 256};
-template <>
-constexpr Kind kKind<FBL_Medium<u32>>{8, 256};
-template <>
-constexpr Kind kKind<i32>{11, 256};
-template <>
-constexpr Kind kKind<u32>{10, 256};
-template <>
-constexpr Kind kKind<i64>{20, 0};
-template <>
-constexpr Kind kKind<u64>{20, 0};
-template <>
-constexpr Kind kKind<float>{20, 1};
-template <>
-constexpr Kind kKind<double>{50, 1};
+constexpr u32 MaxTextLength() {
+  constexpr bool kIsSigned = !(T(-1) > T(0));
+  if constexpr (kIsFraction<T>) return sizeof(T) == 8 ? 50 : 20;
+  constexpr u32 kOfUnsigned[] = {0, 3, 5, 8, 10, 0, 0, 0, 20};
+  return kOfUnsigned[sizeof(T)] + (kIsSigned && (sizeof(T) == 2 || sizeof(T) == 4));
+}
 
 static_assert(sizeof(FBL_Medium<i32>) == 3);
 
@@ -48,15 +27,15 @@ FBL_NumericField<T>::FBL_NumericField(const char* name, u16 flags)
 template <class T>
 FBL_NumericField<T>::FBL_NumericField(const char* name, u8 typeCode, u16 flags)
     : FBL_BaseField(name, typeCode, flags | kValueFile) {
-  static_assert(kKind<T>.maxTextLength != 0);
   SetValueStorage(&mNumber);
+  UseIndex<FBL_NumberIndex<T>>();
 }
 
 // ---- The current value
 
 template <class T>
 u32 FBL_NumericField<T>::GetMaxTextLength() const {
-  return kKind<T>.maxTextLength;
+  return MaxTextLength<T>();
 }
 
 template <class T>
@@ -121,7 +100,7 @@ std::unique_ptr<FBL_BitSet> FBL_NumericField<T>::FindRangeByText(const FBL_Strin
   includeLow = from.HasValueAbove(includeLow);
   includeHigh = to.HasValueBelow(includeHigh);
   // No value lies between two numbers that are closest to the same one.
-  const bool isSame = low && high && CompareKeys(&from.value, &to.value) == 0;
+  const bool isSame = low && high && FBL_NumberIndex<T>::Order(from.value, to.value) == 0;
   if (isSame && !(includeLow && includeHigh) && mTable) return mTable->MakeEmptySet();
   // The index finds a single value at once: it is told by the same pointer.
   const T* const end = isSame ? &from.value : &to.value;
@@ -131,15 +110,15 @@ std::unique_ptr<FBL_BitSet> FBL_NumericField<T>::FindRangeByText(const FBL_Strin
 template <class T>
 bool FBL_NumericField<T>::KeepByCondition(const SQL_Condition& node, FBL_BitSet& records) {
   if (node.negated || !SatisfiesOrder(node, 0) || HasMethod()) return false;
-  if (!GetSearchIndex() || !EnsureIndexBuilt()) return false;
+  if (!GetIndex().GetFileForSearch() || !GetIndex().EnsureIndexBuilt()) return false;
   const FBL_NumberBound<T> bound = ReadBound(node.value);
   const FBL_NumberBound<T> upper = node.upper ? ReadBound(node.upper->value) : bound;
-  const auto compare = [this](const T& value, const FBL_NumberBound<T>& number) {
-    const i32 order = CompareKeys(&value, &number.value);
+  const auto compare = [](const T& value, const FBL_NumberBound<T>& number) {
+    const i32 order = FBL_NumberIndex<T>::Order(value, number.value);
     return order != 0 ? order : -number.side;
   };
   records.KeepIf([&](RecID record) {
-    if (IsNullRecord(record)) return node.op == SQL_Condition::kNotEqual;
+    if (GetFiles().IsNullRecord(record)) return node.op == SQL_Condition::kNotEqual;
     T value;
     LoadRecord(record, &value);
     return *SatisfiesOrder(node, compare(value, bound)) &&
@@ -154,50 +133,6 @@ i32 FBL_NumericField<T>::Compare(const void* a, const void* b) const {
   const T second = Load<T>(b);
   if (first > second) return 1;
   return first == second ? 0 : -1;
-}
-
-// An index needs an order in which every key has a place.
-template <class T>
-i32 FBL_NumericField<T>::CompareKeys(const void* a, const void* b) const {
-  const T first = Load<T>(a);
-  const T second = Load<T>(b);
-  if constexpr (kIsFraction<T>) {
-    if (std::isnan(first) || std::isnan(second)) return std::isnan(second) - std::isnan(first);
-  }
-  return (first > second) - (first < second);
-}
-
-template <class T>
-u64 FBL_NumericField<T>::GetRank(const void* key) const {
-  return RankNumber(Load<T>(key));
-}
-
-// The index of bytes holds no keys: each has a bucket of its own.
-template <class T>
-std::unique_ptr<FBL_SecondaryIndex> FBL_NumericField<T>::CreateIndexObject(bool unique) {
-  if constexpr (sizeof(T) == 1) {
-    return std::make_unique<FBL_SecondaryIndex>(FBL_SecondaryIndex::Kind::kByte, unique,
-                                                GetFilePosition(), *this);
-  } else {
-    return FBL_BaseField::CreateIndexObject(unique);
-  }
-}
-
-template <class T>
-u16 FBL_NumericField<T>::GetBucketCount() const {
-  return kKind<T>.bucketCount;
-}
-
-// The highest byte, moved so that negative numbers come first.
-template <class T>
-u8 FBL_NumericField<T>::GetBucket(const void* key) const {
-  if constexpr (kKind<T>.bucketCount != 256 || std::is_same_v<T, FBL_Medium<u32>>) {
-    return 0;  // stored indexes have all numbers of UMedium fields in their first bucket
-  } else {
-    constexpr bool kIsSigned = !(T(-1) > T(0));
-    const u8 highest = static_cast<const u8*>(key)[sizeof(T) - 1];
-    return static_cast<u8>(highest + (kIsSigned ? 0x80 : 0));
-  }
 }
 
 template class FBL_NumericField<u8>;

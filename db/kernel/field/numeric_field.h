@@ -36,17 +36,10 @@ class FBL_NumericField : public FBL_BaseField {
   bool KeepByCondition(const SQL_Condition& node, FBL_BitSet& records) override;
   bool HasKeyOfItsOwn(const void* /*value*/) const override { return true; }
   i32 Compare(const void* a, const void* b) const override;  // -1 when one is a NaN
-  std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool unique) override;
-
-  i32 CompareKeys(const void* a, const void* b) const override;  // a NaN is the smallest number
-  u64 GetRank(const void* key) const override;
-  u16 GetBucketCount() const override;
-  u8 GetBucket(const void* key) const override;
+  void SwapBytes(void* value, u32 size, bool toMachine) const override;
 
  protected:
   FBL_NumericField(const char* name, u8 typeCode, u16 flags);
-
-  void SwapBytes(void* value, u32 size, bool toMachine) const override;
 
   // The bound of a search that a text names.
   virtual FBL_NumberBound<T> ReadBound(const FBL_String& text) const;

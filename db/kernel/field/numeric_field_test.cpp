@@ -170,8 +170,9 @@ TEST_F(NumericFieldTest, BucketsKeepTheOrderOfStoredIndexes) {
   for (const auto& [code, value, count, bucket] : cases) {
     const auto field = CreateFieldByType("Number", code);
     field->SetFromText(value);
-    EXPECT_EQ(field->GetBucketCount(), count);
-    EXPECT_EQ(field->GetBucket(field->GetValuePointer()), bucket) << int{code} << ' ' << value;
+    EXPECT_EQ(field->GetIndex().GetBucketCount(), count);
+    EXPECT_EQ(field->GetIndex().GetBucket(field->GetValuePointer()), bucket)
+        << int{code} << ' ' << value;
   }
 }
 
@@ -195,15 +196,15 @@ TEST_F(NumericFieldTest, RanksAscendWithTheKeys) {
     std::vector<u64> ranks;
     for (const char* const value : ascending) {
       field->SetFromText(value);
-      ranks.push_back(field->GetRank(field->GetValuePointer()));
+      ranks.push_back(field->GetIndex().GetRank(field->GetValuePointer()));
     }
     EXPECT_TRUE(std::is_sorted(ranks.begin(), ranks.end(), std::less_equal<>())) << int{code};
   }
   // Equal numbers are one key, and a NaN is the smallest.
   const BF_DOUBLE field("Number", 0);
   const double numbers[] = {0.0, -0.0, std::nan(""), -INFINITY};
-  EXPECT_EQ(field.GetRank(&numbers[0]), field.GetRank(&numbers[1]));
-  EXPECT_LT(field.GetRank(&numbers[2]), field.GetRank(&numbers[3]));
+  EXPECT_EQ(field.GetIndex().GetRank(&numbers[0]), field.GetIndex().GetRank(&numbers[1]));
+  EXPECT_LT(field.GetIndex().GetRank(&numbers[2]), field.GetIndex().GetRank(&numbers[3]));
 }
 
 TEST_F(NumericFieldTest, StoresTheByteOrderOfTheDatabase) {
@@ -227,7 +228,7 @@ TEST_F(NumericFieldTest, StoresTheByteOrderOfTheDatabase) {
     field.StoreRecord(2);
     EXPECT_EQ(Text(field), before);
     std::vector<u8> bytes(stored.size());
-    FBL_EmbededFile& file = *field.GetProperties().valueFile;
+    FBL_EmbededFile& file = *field.GetProperties().files.values;
     file.SetPosition(stored.size());
     file.Read(bytes.data(), static_cast<u32>(bytes.size()));
     EXPECT_EQ(bytes, stored) << value;

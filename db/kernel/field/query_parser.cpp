@@ -4,6 +4,7 @@
 
 #include "base/error.h"
 #include "base/sql_text.h"
+#include "field/field_search.h"
 #include "platform/ascii.h"
 
 FBL_QueryParser::FBL_QueryParser(FBL_BaseField& field) : mField(field) {
@@ -126,7 +127,7 @@ std::unique_ptr<FBL_BitSet> FBL_QueryParser::ParseTerm() {
     case kNot:
       NextToken();
       if (mToken == kNull) {
-        found = mField.FindNotNulls();
+        found = FindNotNulls(mField);
         NextToken();
       } else {
         NeedValue();
@@ -143,7 +144,7 @@ std::unique_ptr<FBL_BitSet> FBL_QueryParser::ParseTerm() {
       break;
     case kOr:
     case kEnd:
-      found = mField.FindNotNulls();
+      found = FindNotNulls(mField);
       break;
   }
   return OrEmpty(std::move(found));

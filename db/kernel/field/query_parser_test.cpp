@@ -1,5 +1,6 @@
 #include "field/query_parser.h"
 
+#include "field/field_search.h"
 #include "field/field_test_support.h"
 #include "field/numeric_field.h"
 #include "field/string_field.h"
@@ -10,7 +11,7 @@ namespace {
 std::string Search(FBL_BaseField& field, const char* query) {
   field.SetPendingQuery(std::make_unique<FBL_String>(query));
   try {
-    const auto found = field.SearchByPendingQuery();
+    const auto found = SearchByPendingQuery(field);
     if (!found) return "none";
     std::string records;
     for (RecID record = found->NextItem(0); record != 0; record = found->NextItem(record)) {

@@ -9,6 +9,7 @@
 #include "base/error.h"
 #include "base/value_text.h"
 #include "field/character_table.h"
+#include "field/evaluation.h"
 #include "field/field_factory.h"
 #include "field/field_items.h"
 #include "field/regex_formula.h"
@@ -23,20 +24,15 @@ std::string_view TextOf(const void* value) {
   return static_cast<const char*>(value);
 }
 
-FBL_TextSearch::Bound BoundOf(const void* value) {
-  if (!value) return std::nullopt;
-  return TextOf(value);
-}
-
 }  // namespace
 
 BF_STRING::BF_STRING(const char* name, u16 maxLength, u16 flags)
     : BF_STRING(name, kTypeString, maxLength, flags) {}
 
 BF_STRING::BF_STRING(const char* name, u8 typeCode, u16 maxLength, u16 flags)
-    : FBL_BaseField(name, typeCode, kValueFile),
-      mLanguage(FindOrAddLanguage("ASCII")),
-      mMaxLength(maxLength) {
+    : FBL_BaseField(name, typeCode, kValueFile), mMaxLength(maxLength) {
+  if (mProperties) mProperties->language = FindOrAddLanguage("ASCII");
+  UseIndex<FBL_TextIndex>();
   BF_STRING::SetFlag(flags, false);
   BF_STRING::AdoptLength(maxLength);
   Join(MakeSharable<Family>());
@@ -61,7 +57,6 @@ void BF_STRING::Leave() {
 void BF_STRING::CopyKindProperties(FBL_BaseField& source) {
   const auto* const other = dynamic_cast<const BF_STRING*>(&source);
   if (!other) return;
-  mLanguage = other->mLanguage;
   AdoptLength(other->mMaxLength);
   Join(other->mFamily);
 }
@@ -77,7 +72,7 @@ void BF_STRING::AdoptLength(u16 length) {
 void BF_STRING::SetMaxLength(u16 length, bool store) {
   if (length == mMaxLength) return;
   FBL_WholeChange change(store ? GetStoredDataBase() : nullptr);
-  if (mTable && mProperties->valueFile) RewriteValues(length);
+  if (mTable && mProperties->files.values) RewriteValues(length);
   for (BF_STRING* const field : mFamily->members) field->AdoptLength(length);
   if (mOwner && mTable) {
     mOwner->RecompileMethodFields();
@@ -93,27 +88,12 @@ void BF_STRING::RewriteValues(u16 length) {
   const std::unique_ptr<FBL_BaseField> made = CreateFieldByType(GetName().CString(), GetTypeCode());
   BF_STRING& resized = dynamic_cast<BF_STRING&>(*made);
   resized.AdoptLength(length);
-  resized.mLanguage = mLanguage;
+  resized.mProperties->language = mProperties->language;
   resized.ConvertFrom(*this, length < mMaxLength);  // the keys of longer texts stay as they are
   FBL_FieldProperties& properties = resized.GetProperties();
-  mProperties->valueFile = std::move(properties.valueFile);
-  mProperties->secondFile = std::move(properties.secondFile);
-  AttachIndex();
-}
-
-void BF_STRING::SetLanguage(FBL_Language* language, bool store) {
-  if (!language || language == mLanguage) return;
-  FBL_WholeChange change(store ? GetStoredDataBase() : nullptr);
-  const bool hasOtherOrder = language->IsBinary() != mLanguage->IsBinary();
-  for (BF_STRING* const field : mFamily->members) field->mLanguage = language;
-  if (hasOtherOrder && (GetFlags() & kIndexed)) DropIndexFile(true);
-  if (!store || !MayStoreItems()) return;
-  GetItemTable()->SetValue(mProperties->itemRow, kItemLanguage, language->GetName().CString());
-  change.Finish();
-}
-
-void BF_STRING::SetLanguageByName(const char* name, bool store) {
-  SetLanguage(FindOrAddLanguage(name), store);
+  mProperties->files.values = std::move(properties.files.values);
+  mProperties->files.second = std::move(properties.files.second);
+  GetIndex().AttachIndex();
 }
 
 // ---- The current value
@@ -224,22 +204,12 @@ void BF_STRING::SwapBytes(void* value, u32 size, bool toMachine) const {
 // ---- Flags and stored descriptions
 
 void BF_STRING::SetFlag(u16 mask, bool store) {
-  if (!mProperties) return;
-  constexpr u16 kUniqueFlags = kUnique | kUniqueMark;
-  const bool wasByWords = IsIndexedByWords();
-  if (wasByWords || (mask & kIndexByWords)) {
-    mask &= ~kUniqueFlags;
-    if (!wasByWords) {
-      FBL_BaseField::ClearFlag(kUniqueFlags, store);
-      DropIndexFile(true);
-    }
-  }
-  FBL_BaseField::SetFlag(mask, store);
+  if (mProperties) FBL_BaseField::SetFlag(PrepareTextFlags(*this, mask, store), store);
 }
 
 void BF_STRING::ClearFlag(u16 mask, bool store) {
   if (!mProperties) return;
-  if (mask & GetFlags() & kIndexByWords) DropIndexFile(true);
+  if (mask & GetFlags() & kIndexByWords) GetIndex().DropIndexFile(true);
   FBL_BaseField::ClearFlag(mask, store);
 }
 
@@ -249,14 +219,14 @@ void BF_STRING::LoadItems(FBL_ItemTable& items) {
   if (items.FindItem(row, kItemMaxLength) != 0) {
     AdoptLength(static_cast<u16>(items.GetItemInt(row, kItemMaxLength)));
   }
-  mLanguage = FindOrAddLanguage(items.GetItemValue(row, kItemLanguage).CString());
+  mProperties->language = FindOrAddLanguage(items.GetItemValue(row, kItemLanguage).CString());
 }
 
 RecID BF_STRING::StoreItems() {
   const RecID row = FBL_BaseField::StoreItems();
   if (row == 0) return 0;
   GetItemTable()->SetIntValue(row, kItemMaxLength, mMaxLength);
-  GetItemTable()->SetValue(row, kItemLanguage, mLanguage->GetName().CString());
+  GetItemTable()->SetValue(row, kItemLanguage, GetLanguage().GetName().CString());
   return row;
 }
 
@@ -270,7 +240,7 @@ void BF_STRING::ReadStructure(FBL_FileStream& stream) {
   FBL_BaseField::ReadStructure(stream);
   AdoptLength(LoadingFormatVersion < kFirstWithWideLength ? stream.ReadU8() : stream.ReadU16());
   if (LoadingFormatVersion >= kFirstWithLanguage) stream.ReadU16();
-  mLanguage = GetDefaultLanguage();
+  mProperties->language = GetDefaultLanguage();
 }
 
 // ---- Searches
@@ -283,17 +253,17 @@ FBL_TextSearch BF_STRING::MakeSearch() {
       return FBL_String(TextOf(value.data()));
     };
   }
-  return FBL_TextSearch(*this, *mLanguage, std::move(readText));
+  return FBL_TextSearch(*this, GetLanguage(), std::move(readText));
 }
 
 std::unique_ptr<FBL_BitSet> BF_STRING::FindRange(const void* low, bool includeLow, const void* high,
                                                  bool includeHigh) {
-  FBL_TextSearch search = MakeSearch();
-  if (!low || low != high) {
-    return search.FindRange(BoundOf(low), includeLow, BoundOf(high), includeHigh);
-  }
-  if (includeLow && !includeHigh) return search.FindBeginsWith(TextOf(low));
-  return search.FindRange(TextOf(low), true, TextOf(low), true);
+  return MakeSearch().FindValues(low, includeLow, high, includeHigh);
+}
+
+std::unique_ptr<FBL_ArraySet> BF_STRING::FindRangeSorted(const void* low, bool includeLow,
+                                                         const void* high, bool includeHigh) {
+  return MakeSearch().FindValuesSorted(low, includeLow, high, includeHigh);
 }
 
 bool BF_STRING::KeepByCondition(const SQL_Condition& node, FBL_BitSet& records) {
@@ -306,16 +276,16 @@ bool BF_STRING::KeepByCondition(const SQL_Condition& node, FBL_BitSet& records) 
   const bool isPrefix = node.op == SQL_Condition::kBeginsWith;
   const bool isComparison = SatisfiesOrder(node, 0).has_value();
   if ((!isPrefix && !isComparison) || IsIndexedByWords() || HasMethod()) return false;
-  if (!GetSearchIndex() || !EnsureIndexBuilt()) return false;
+  if (!GetIndex().GetFileForSearch() || !GetIndex().EnsureIndexBuilt()) return false;
   std::vector<u8> value(GetValueSize() + 1);
   records.KeepIf([&](RecID record) {
-    if (IsNullRecord(record)) return node.op == SQL_Condition::kNotEqual;
+    if (GetFiles().IsNullRecord(record)) return node.op == SQL_Condition::kNotEqual;
     LoadRecord(record, value.data());
     const std::string_view text = TextOf(value.data());
     if (isPrefix) return text.starts_with(node.value.View());
-    return *SatisfiesOrder(node, mLanguage->Compare(text, node.value)) &&
+    return *SatisfiesOrder(node, GetLanguage().Compare(text, node.value)) &&
            (!node.upper ||
-            mLanguage->Compare(text, node.upper->value) < (node.upper->isIncluded ? 1 : 0));
+            GetLanguage().Compare(text, node.upper->value) < (node.upper->isIncluded ? 1 : 0));
   });
   return true;
 }
@@ -328,16 +298,6 @@ FBL_RecordLists BF_STRING::FindEachValue(std::span<const void* const> values) {
 
 bool BF_STRING::HasKeyOfItsOwn(const void* value) const {
   return !IsIndexedByWords() && TextOf(value).size() < kMaxKeyText;
-}
-
-std::unique_ptr<FBL_ArraySet> BF_STRING::FindRangeSorted(const void* low, bool includeLow,
-                                                         const void* high, bool includeHigh) {
-  FBL_TextSearch search = MakeSearch();
-  if (!low || low != high) {
-    return search.FindRangeSorted(BoundOf(low), includeLow, BoundOf(high), includeHigh);
-  }
-  if (includeLow && !includeHigh) return search.FindBeginsWithSorted(TextOf(low));
-  return search.FindRangeSorted(TextOf(low), true, TextOf(low), true);
 }
 
 // Two empty texts have the same characters, though they may be different bounds.
@@ -356,57 +316,16 @@ std::unique_ptr<FBL_BitSet> BF_STRING::FindBeginsWith(const char* text) {
   return MakeSearch().FindBeginsWith(text ? text : "");
 }
 
-bool BF_STRING::ContainsValue(u32* count) {
-  return !IsIndexedByWords() && FBL_BaseField::ContainsValue(count);
-}
-
-bool BF_STRING::IsTaken(RecID except) {
-  return !IsIndexedByWords() && FBL_BaseField::IsTaken(except);
-}
-
-std::unique_ptr<FBL_BitSet> BF_STRING::FindByPattern(const char* pattern, bool caseSensitive) {
-  return FindByRegExpr(*this, pattern, caseSensitive);
-}
-
-std::unique_ptr<FBL_BitSet> BF_STRING::FindByRegEx(const char* pattern, bool caseSensitive) {
-  return FindByRegExpr(*this, pattern, caseSensitive);
-}
-
 // ---- The index
 
 i32 BF_STRING::Compare(const void* a, const void* b) const {
-  return mLanguage->Compare(TextOf(a), TextOf(b));
-}
-
-std::unique_ptr<FBL_SecondaryIndex> BF_STRING::CreateIndexObject(bool unique) {
-  return std::make_unique<FBL_SecondaryIndex>(
-      FBL_SecondaryIndex::Kind::kString, unique && !IsIndexedByWords(), GetFilePosition(), *this);
-}
-
-FBL_SM* BF_STRING::GetSortHelper(bool build) {
-  return IsIndexedByWords() ? nullptr : FBL_BaseField::GetSortHelper(build);
+  return GetLanguage().Compare(TextOf(a), TextOf(b));
 }
 
 void BF_STRING::MakeKeys(RecID /*record*/, const void* value, FBL_KeyList& keys) {
-  AddTextKeys(TextOf(value), IsIndexedByWords(), *mLanguage, keys);
+  AddTextKeys(TextOf(value), IsIndexedByWords(), GetLanguage(), keys);
 }
 
 void BF_STRING::MakeSearchKey(const void* value, FBL_KeyList& keys) {
-  AddTextKeys(TextOf(value), false, *mLanguage, keys);
-}
-
-u32 BF_STRING::GetKeyLength(const void* key) const {
-  return *static_cast<const u8*>(key) + 1u;
-}
-
-i32 BF_STRING::CompareKeys(const void* a, const void* b) const {
-  return CompareTextKeys(a, b, *mLanguage);
-}
-
-u64 BF_STRING::GetRank(const void* key) const {
-  return RankTextKey(key, *mLanguage);
-}
-
-void BF_STRING::SwapKey(void* key, bool toMachine) const {
-  SwapTextKey(key, toMachine);
+  AddTextKeys(TextOf(value), false, GetLanguage(), keys);
 }

@@ -24,9 +24,12 @@ class BF_STRING : public FBL_BaseField {
   // Unique field would no longer differ; 627 for a length that the kind can't have.
   void SetMaxLength(u16 length, bool store);
 
-  const FBL_Language& GetLanguage() const { return *mLanguage; }
-  void SetLanguage(FBL_Language* language, bool store);  // the index is built anew when next used
-  void SetLanguageByName(const char* name, bool store);
+  const FBL_Language& GetLanguage() const { return *mProperties->language; }
+  // The index is built anew when next used.
+  void SetLanguage(FBL_Language* language, bool store) { SetTextLanguage(*this, language, store); }
+  void SetLanguageByName(const char* name, bool store) {
+    SetLanguage(FindOrAddLanguage(name), store);
+  }
 
   void SetText(std::string_view text);  // ends at its first zero byte
 
@@ -52,8 +55,7 @@ class BF_STRING : public FBL_BaseField {
   void WriteStructure(FBL_FileStream& stream) override;
   void ReadStructure(FBL_FileStream& stream) override;
 
-  // The same pointer as both bounds, with the lower one included and the upper one not, finds the
-  // texts that begin with that one; with any other choice those that equal it.
+  // Bounds as for FBL_TextSearch::FindValues.
   std::unique_ptr<FBL_BitSet> FindRange(const void* low, bool includeLow, const void* high,
                                         bool includeHigh) override;
   bool KeepByCondition(const SQL_Condition& node, FBL_BitSet& records) override;
@@ -64,28 +66,14 @@ class BF_STRING : public FBL_BaseField {
   std::unique_ptr<FBL_BitSet> FindRangeByText(const FBL_String* low, bool includeLow,
                                               const FBL_String* high, bool includeHigh) override;
   std::unique_ptr<FBL_BitSet> FindBeginsWith(const char* text) override;
-  bool ContainsValue(u32* count) override;  // false when indexed by words
-  bool IsTaken(RecID except) override;
-  std::unique_ptr<FBL_BitSet> FindByPattern(const char* pattern, bool caseSensitive) override;
-  std::unique_ptr<FBL_BitSet> FindByRegEx(const char* pattern, bool caseSensitive) override;
 
   i32 Compare(const void* a, const void* b) const override;
-  std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool unique) override;
-  FBL_SM* GetSortHelper(bool build) override;
-
-  u32 GetKeyLength(const void* key) const override;
-  u32 GetMaxKeyLength() const override { return 255; }
-  i32 CompareKeys(const void* a, const void* b) const override;
-  u64 GetRank(const void* key) const override;
-  u16 GetBucketCount() const override { return 0; }
-  u8 GetBucket(const void* /*key*/) const override { return 0; }
-  void SwapKey(void* key, bool toMachine) const override;
+  void SwapBytes(void* value, u32 size, bool toMachine) const override;
+  void MakeKeys(RecID record, const void* value, FBL_KeyList& keys) override;
 
  protected:
   BF_STRING(const char* name, u8 typeCode, u16 maxLength, u16 flags);
 
-  void SwapBytes(void* value, u32 size, bool toMachine) const override;
-  void MakeKeys(RecID record, const void* value, FBL_KeyList& keys) override;
   void MakeSearchKey(const void* value, FBL_KeyList& keys) override;
 
   bool IsIndexedByWords() const { return (GetFlags() & kIndexByWords) != 0; }
@@ -94,7 +82,7 @@ class BF_STRING : public FBL_BaseField {
   virtual void AdoptLength(u16 length);
 
  private:
-  // Field objects over the same values: their lengths and languages change together.
+  // Field objects over the same values: their lengths change together.
   struct Family : FBL_Sharable {
     std::vector<BF_STRING*> members;
   };
@@ -106,6 +94,5 @@ class BF_STRING : public FBL_BaseField {
 
   FBL_Handle<Family> mFamily;
   std::vector<u8> mBuffer;  // the current value; room for the value form of every subclass
-  FBL_Language* mLanguage;
   u16 mMaxLength;
 };

@@ -163,8 +163,8 @@ class StringRunTest : public testing::TestWithParam<Variant> {
     }
     FBL_String report;
     ASSERT_TRUE(Field().Diagnose(report, true)) << report.CString();
-    const FBL_OpenedFile opened(*Field().GetIndex());
-    ASSERT_EQ(Field().GetIndex()->GetKeyCount(), mModel.size());
+    const FBL_OpenedFile opened(*Field().GetIndex().GetFile());
+    ASSERT_EQ(Field().GetIndex().GetFile()->GetKeyCount(), mModel.size());
   }
 
   RecID AnyRecord() { return std::next(mModel.begin(), Random(mModel.size()))->first; }
@@ -203,7 +203,7 @@ TEST_P(StringRunTest, FindsWhatAModelFinds) {
       ASSERT_NO_FATAL_FAILURE(CheckSearches());
     }
   }
-  Field().RebuildIndex();
+  Field().GetIndex().RebuildIndex();
   for (int i = 0; i < 20; ++i) ASSERT_NO_FATAL_FAILURE(CheckSearches());
 }
 
@@ -238,7 +238,7 @@ TEST_F(StringFieldTest, TextsAreCutAndPadded) {
   table.AddRecord();
   field.SetText("ab");
   table.AddRecord();
-  FBL_EmbededFile& file = *field.GetProperties().valueFile;
+  FBL_EmbededFile& file = *field.GetProperties().files.values;
   EXPECT_EQ(file.GetLength(), 42u);
   char slot[21];
   file.SetPosition(21);
@@ -286,8 +286,8 @@ TEST_F(StringFieldTest, OtherByteOrderTranslatesCharacters) {
   EXPECT_EQ(Text(field), "a\xC4");
   EXPECT_EQ(Items(*field.FindValue("a\xC4")), Records{1});
   char slot[4];
-  field.GetProperties().valueFile->SetPosition(0);
-  field.GetProperties().valueFile->Read(slot, 4);
+  field.GetProperties().files.values->SetPosition(0);
+  field.GetProperties().files.values->Read(slot, 4);
   EXPECT_STREQ(slot, "a\x80");
 
   u8 all[256];
@@ -396,8 +396,8 @@ TEST_F(StringFieldTest, ChangingTheKeyEnciphersValuesAnew) {
   FBL_KeyHandle key;
   for (const char* const text : {"first", "second"}) {
     const FBL_KeyHandle next = MakeSharable<FBL_EncryptionKey>(text, 6);
-    field.ChangeEncryption(key, next);
-    EXPECT_EQ(field.GetProperties().secondFile->GetReadCipher(), nullptr);
+    field.GetFiles().ChangeEncryption(key, next);
+    EXPECT_EQ(field.GetProperties().files.second->GetReadCipher(), nullptr);
     AddTexts(field, {text});
     key = next;
   }
@@ -422,13 +422,13 @@ TEST_F(StringFieldTest, WordsAndUniqueExcludeEachOther) {
   EXPECT_EQ(field.GetFlags() & (kUnique | kUniqueMark), 0);
   EXPECT_FALSE(field.IsTaken(0));
   EXPECT_FALSE(field.ContainsValue(nullptr));
-  EXPECT_EQ(field.GetSortHelper(true), nullptr);
+  EXPECT_EQ(field.GetIndex().GetSortHelper(true), nullptr);
   AddTexts(field, {"..."});
   for (const char* word : {"Red", "red", "ROSE2", "rose2"}) {
     EXPECT_EQ(Equal(field, word), Records{1}) << word;
   }
   EXPECT_EQ(Equal(field, "..."), Records{});
-  EXPECT_EQ(field.GetIndex()->GetKeyCount(), 3u);
+  EXPECT_EQ(field.GetIndex().GetFile()->GetKeyCount(), 3u);
   field.SetFlag(kUnique, true);
   EXPECT_EQ(field.GetFlags() & kUnique, 0);
   field.ClearFlag(kIndexByWords, true);

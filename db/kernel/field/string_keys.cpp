@@ -1,6 +1,7 @@
 #include "field/string_keys.h"
 
 #include "field/character_table.h"
+#include "field/field_items.h"
 #include "field/word_list.h"
 
 namespace {
@@ -43,13 +44,40 @@ void AddTextKeys(std::string_view text, bool byWords, const FBL_Language& langua
   }
 }
 
-i32 CompareTextKeys(const void* a, const void* b, const FBL_Language& language) {
-  return language.Compare(TextOfKey(a), TextOfKey(b));
+void SetTextLanguage(FBL_BaseField& field, FBL_Language* language, bool store) {
+  FBL_FieldProperties& properties = field.GetProperties();
+  if (!language || language == properties.language) return;
+  FBL_WholeChange change(store ? field.GetStoredDataBase() : nullptr);
+  const bool hasOtherOrder = language->IsBinary() != properties.language->IsBinary();
+  properties.language = language;
+  if (hasOtherOrder && (field.GetFlags() & kIndexed)) field.GetIndex().DropIndexFile(true);
+  if (!store || !field.MayStoreItems()) return;
+  field.GetItemTable()->SetValue(properties.itemRow, kItemLanguage, language->GetName().CString());
+  change.Finish();
+}
+
+u16 PrepareTextFlags(FBL_BaseField& field, u16 mask, bool store) {
+  constexpr u16 kUniqueFlags = kUnique | kUniqueMark;
+  const bool wasByWords = (field.GetFlags() & kIndexByWords) != 0;
+  if (!wasByWords && !(mask & kIndexByWords)) return mask;
+  if (!wasByWords) {
+    field.FBL_BaseField::ClearFlag(kUniqueFlags, store);
+    field.GetIndex().DropIndexFile(true);
+  }
+  return mask & ~kUniqueFlags;
+}
+
+std::unique_ptr<FBL_SecondaryIndex> FBL_TextIndex::CreateIndexObject(bool unique) {
+  return MakeFile(FBL_SecondaryIndex::Kind::kString, unique && !IsByWords());
+}
+
+i32 FBL_TextIndex::CompareKeys(const void* a, const void* b) const {
+  return mLanguage->Compare(TextOfKey(a), TextOfKey(b));
 }
 
 // The first eight characters, where the order is that of their codes.
-u64 RankTextKey(const void* key, const FBL_Language& language) {
-  if (!language.IsBinary()) return 0;
+u64 FBL_TextIndex::GetRank(const void* key) const {
+  if (!mLanguage->IsBinary()) return 0;
   const std::string_view text = TextOfKey(key);
   u64 rank = 0;
   for (u32 i = 0; i < sizeof rank; ++i) {
@@ -58,7 +86,7 @@ u64 RankTextKey(const void* key, const FBL_Language& language) {
   return rank;
 }
 
-void SwapTextKey(void* key, bool toMachine) {
+void FBL_TextIndex::SwapKey(void* key, bool toMachine) const {
   u8* const bytes = static_cast<u8*>(key);
   if (toMachine) {
     FBL_ForeignCharsToNative(bytes + 1, bytes[0]);
@@ -74,7 +102,7 @@ FBL_TextSearch::FBL_TextSearch(FBL_BaseField& field, const FBL_Language& languag
     : mField(field),
       mLanguage(language),
       mReadText(std::move(readText)),
-      mIndex(field.GetSearchIndex()) {}
+      mIndex(field.GetIndex().GetFileForSearch()) {}
 
 std::unique_ptr<FBL_BitSet> FBL_TextSearch::MakeEmptySet() const {
   return std::make_unique<FBL_BitSet>(mField.GetTable() ? mField.GetRecordFile().maxRecID : 0);
@@ -132,6 +160,22 @@ std::unique_ptr<FBL_ArraySet> FBL_TextSearch::FindRangeSorted(Bound low, bool in
     done->Add(record);
   }
   return once;
+}
+
+std::unique_ptr<FBL_BitSet> FBL_TextSearch::FindValues(const void* low, bool includeLow,
+                                                       const void* high, bool includeHigh) {
+  const Bound from = BoundOf(low);
+  if (!low || low != high) return FindRange(from, includeLow, BoundOf(high), includeHigh);
+  if (includeLow && !includeHigh) return FindBeginsWith(*from);
+  return FindRange(from, true, from, true);
+}
+
+std::unique_ptr<FBL_ArraySet> FBL_TextSearch::FindValuesSorted(const void* low, bool includeLow,
+                                                               const void* high, bool includeHigh) {
+  const Bound from = BoundOf(low);
+  if (!low || low != high) return FindRangeSorted(from, includeLow, BoundOf(high), includeHigh);
+  if (includeLow && !includeHigh) return FindBeginsWithSorted(*from);
+  return FindRangeSorted(from, true, from, true);
 }
 
 std::unique_ptr<FBL_BitSet> FBL_TextSearch::FindBeginsWith(std::string_view prefix) {

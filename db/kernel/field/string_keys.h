@@ -18,13 +18,33 @@ constexpr u32 kMaxKeyText = 255;
 void AddTextKeys(std::string_view text, bool byWords, const FBL_Language& language,
                  FBL_KeyList& keys);
 
-i32 CompareTextKeys(const void* a, const void* b, const FBL_Language& language);
+// For fields of texts, with all that lie over the same values.
+void SetTextLanguage(FBL_BaseField& field, FBL_Language* language, bool store);
 
-// Ascends with the keys, as far as it tells them apart.
-u64 RankTextKey(const void* key, const FBL_Language& language);
+// Before flags are set: a field that is indexed by words, or becomes so now, is never Unique.
+// Returns the flags that are left.
+u16 PrepareTextFlags(FBL_BaseField& field, u16 mask, bool store);
 
-// For databases in the other byte order, in place.
-void SwapTextKey(void* key, bool toMachine);
+// In the order of the field's language. By words it has no place for each record.
+class FBL_TextIndex : public FBL_FieldIndex {
+ public:
+  explicit FBL_TextIndex(FBL_BaseField& field)
+      : FBL_FieldIndex(field), mLanguage(field.GetProperties().language) {}
+
+  std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool unique) override;
+  u32 GetKeyLength(const void* key) const override { return *static_cast<const u8*>(key) + 1u; }
+  u32 GetMaxKeyLength() const override { return kMaxKeyText; }
+  i32 CompareKeys(const void* a, const void* b) const override;
+  u64 GetRank(const void* key) const override;
+  void SwapKey(void* key, bool toMachine) const override;
+
+  bool HasOrder() const override { return !IsByWords(); }
+
+ private:
+  bool IsByWords() const { return (mField.GetFlags() & kIndexByWords) != 0; }
+
+  FBL_Language* const& mLanguage;  // as it is now
+};
 
 // Finds the records of a field by their texts. A missing bound is open. Sorted results are in the
 // order of the texts, each record once; by words it stands where its first word found stands.
@@ -42,6 +62,17 @@ class FBL_TextSearch {
   std::unique_ptr<FBL_BitSet> FindRange(Bound low, bool includeLow, Bound high, bool includeHigh);
   std::unique_ptr<FBL_ArraySet> FindRangeSorted(Bound low, bool includeLow, Bound high,
                                                 bool includeHigh);
+
+  // As fields take their bounds: texts with a zero byte. The same pointer for both, with the lower
+  // one included and the upper one not, finds the texts that begin with that one; with any other
+  // choice those that equal it.
+  std::unique_ptr<FBL_BitSet> FindValues(const void* low, bool includeLow, const void* high,
+                                         bool includeHigh);
+  std::unique_ptr<FBL_ArraySet> FindValuesSorted(const void* low, bool includeLow, const void* high,
+                                                 bool includeHigh);
+  static Bound BoundOf(const void* text) {
+    return text ? Bound(static_cast<const char*>(text)) : std::nullopt;
+  }
 
   // Letter case counts.
   std::unique_ptr<FBL_BitSet> FindBeginsWith(std::string_view prefix);

@@ -1,11 +1,19 @@
 #include "field/table_ptr_field.h"
 
 #include "base/byte_order.h"
+#include "field/number_index.h"
 #include "field/value_scan.h"
 
 namespace {
 
 constexpr u32 kNowhere = 0;
+
+// Stored indexes file record numbers as signed ones, of which none is negative.
+class PointerIndex : public FBL_NumberIndex<u32> {
+ public:
+  using FBL_NumberIndex::FBL_NumberIndex;
+  u8 GetBucket(const void* key) const override { return FBL_NumberIndex::GetBucket(key) ^ 0x80; }
+};
 
 }  // namespace
 
@@ -13,7 +21,9 @@ BF_TablePTR::BF_TablePTR(const char* name, FBL_FieldTable* target, u16 flags)
     : BF_TablePTR(name, kTypeTablePtr, target, flags) {}
 
 BF_TablePTR::BF_TablePTR(const char* name, u8 typeCode, FBL_FieldTable* target, u16 flags)
-    : BF_ULONG(name, typeCode, flags | kIndexed), mTarget(target) {}
+    : BF_ULONG(name, typeCode, flags | kIndexed), mTarget(target) {
+  UseIndex<PointerIndex>();
+}
 
 void BF_TablePTR::SetValueFromTable(const FBL_FieldTable& table) {
   const RecID record = table.GetCurrentRecord();
@@ -90,7 +100,7 @@ bool BF_TablePTR::ContainsValue(u32* count) {
 void BF_TablePTR::IndexRemove(RecID record, bool clearSortEntry) {
   if (record == 0) record = mCurrentRecID;
   const u32 number = mHasOldValue ? Load<u32>(mOldValue.data()) : mNumber;
-  FBL_SecondaryIndex* const index = GetIndex();
+  FBL_SecondaryIndex* const index = GetIndex().GetFile();
   if ((GetFlags() & kUnique) && number == kNowhere && index && index->Exists() &&
       index->FindRecord(&kNowhere) == record) {
     index->RemoveRecord(record, &kNowhere);

@@ -31,13 +31,10 @@ class BF_TablePTR : public BF_ULONG {
   bool ContainsValue(u32* count) override;
   void IndexRemove(RecID record, bool clearSortEntry) override;
 
-  // Stored indexes file record numbers as signed ones, of which none is negative.
-  u8 GetBucket(const void* key) const override { return BF_ULONG::GetBucket(key) ^ 0x80; }
+  void MakeKeys(RecID record, const void* value, FBL_KeyList& keys) override;
 
  protected:
   BF_TablePTR(const char* name, u8 typeCode, FBL_FieldTable* target, u16 flags);
-
-  void MakeKeys(RecID record, const void* value, FBL_KeyList& keys) override;
 
  private:
   bool IsUnlinkedAmong(const void* low, bool includeLow, const void* high, bool includeHigh) const;

@@ -52,7 +52,7 @@ TEST_F(TablePtrFieldTest, PointersToNowhereAreNeverTaken) {
 TEST_F(TablePtrFieldTest, ForgetsKeysOfOlderIndexes) {
   Add({0, 7, 0});
   const u32 zero = 0;
-  FBL_SecondaryIndex& index = *field.GetIndex();
+  FBL_SecondaryIndex& index = *field.GetIndex().GetFile();
   index.RemoveRecord(3, FBL_SecondaryIndex::Keys());
   index.InsertRecord(3, &zero);
   EXPECT_EQ(field.FindRangeSorted(&zero, true, nullptr, false)->Count(), 3u);

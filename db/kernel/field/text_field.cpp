@@ -12,49 +12,33 @@
 namespace {
 
 constexpr u32 kWhole = 0xFFFFFFFF;
-constexpr u32 kKeyLength = 255;
-
-FBL_TextSearch::Bound BoundOf(const void* text) {
-  if (!text) return std::nullopt;
-  return std::string_view(static_cast<const char*>(text));
-}
 
 std::string_view TextOf(const std::vector<u8>& bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
+// The texts lie apart from the records.
+class LongTextIndex : public FBL_TextIndex {
+ public:
+  using FBL_TextIndex::FBL_TextIndex;
+  void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task, const FBL_BitSet* records) override {
+    std::optional<FBL_PrefetchScope> prefetch;
+    if (FBL_EmbededFile* const texts = mField.GetFiles().second.get()) {
+      prefetch.emplace(*texts, 0, texts->GetLength());
+    }
+    FBL_TextIndex::CollectKeys(sorter, task, records);
+  }
+};
+
 }  // namespace
 
-BF_TEXT::BF_TEXT(const char* name, u16 flags)
-    : BF_BLOB(name, kTypeText, flags), mLanguage(FindOrAddLanguage("ASCII")) {
+BF_TEXT::BF_TEXT(const char* name, u16 flags) : BF_BLOB(name, kTypeText, flags) {
+  if (mProperties) mProperties->language = FindOrAddLanguage("ASCII");
+  UseIndex<LongTextIndex>();
   BF_TEXT::SetFlag(flags, false);
 }
 
 // ---- The language
-
-void BF_TEXT::CopyKindProperties(FBL_BaseField& source) {
-  BF_BLOB::CopyKindProperties(source);
-  if (const auto* const other = dynamic_cast<const BF_TEXT*>(&source)) {
-    mLanguage = other->mLanguage;
-  }
-}
-
-void BF_TEXT::SetLanguage(FBL_Language* language, bool store) {
-  if (!language || language == mLanguage) return;
-  FBL_WholeChange change(store ? GetStoredDataBase() : nullptr);
-  const bool hasOtherOrder = language->IsBinary() != mLanguage->IsBinary();
-  for (BF_BLOB* const field : GetFamily()) {
-    if (auto* const text = dynamic_cast<BF_TEXT*>(field)) text->mLanguage = language;
-  }
-  if (hasOtherOrder && (GetFlags() & kIndexed)) DropIndexFile(true);
-  if (!store || !MayStoreItems()) return;
-  GetItemTable()->SetValue(mProperties->itemRow, kItemLanguage, language->GetName().CString());
-  change.Finish();
-}
-
-void BF_TEXT::SetLanguageByName(const char* name, bool store) {
-  SetLanguage(FindOrAddLanguage(name), store);
-}
 
 // ---- The current value
 
@@ -109,34 +93,24 @@ bool BF_TEXT::IsChanged() {
 // ---- Flags and stored descriptions
 
 void BF_TEXT::SetFlag(u16 mask, bool store) {
-  if (!mProperties) return;
-  constexpr u16 kUniqueFlags = kUnique | kUniqueMark;
-  mask &= ~kNullable;
-  const bool wasByWords = IsIndexedByWords();
-  if (wasByWords || (mask & kIndexByWords)) {
-    mask &= ~kUniqueFlags;
-    if (!wasByWords) {
-      BF_BLOB::ClearFlag(kUniqueFlags, store);
-      DropIndexFile(true);
-    }
-  }
-  AddFlags(mask, store);
+  if (mProperties) AddFlags(PrepareTextFlags(*this, mask & ~kNullable, store), store);
 }
 
 void BF_TEXT::ClearFlag(u16 mask, bool store) {
   if (!mProperties) return;
-  if (mask & GetFlags() & kIndexByWords) DropIndexFile(true);
+  if (mask & GetFlags() & kIndexByWords) GetIndex().DropIndexFile(true);
   BF_BLOB::ClearFlag(mask, store);
 }
 
 void BF_TEXT::LoadItems(FBL_ItemTable& items) {
   BF_BLOB::LoadItems(items);
-  mLanguage = FindOrAddLanguage(items.GetItemValue(mProperties->itemRow, kItemLanguage).CString());
+  mProperties->language =
+      FindOrAddLanguage(items.GetItemValue(mProperties->itemRow, kItemLanguage).CString());
 }
 
 RecID BF_TEXT::StoreItems() {
   const RecID row = BF_BLOB::StoreItems();
-  if (row != 0) GetItemTable()->SetValue(row, kItemLanguage, mLanguage->GetName().CString());
+  if (row != 0) GetItemTable()->SetValue(row, kItemLanguage, GetLanguage().GetName().CString());
   return row;
 }
 
@@ -148,7 +122,7 @@ void BF_TEXT::WriteStructure(FBL_FileStream& stream) {
 void BF_TEXT::ReadStructure(FBL_FileStream& stream) {
   BF_BLOB::ReadStructure(stream);
   stream.ReadU16();
-  mLanguage = GetDefaultLanguage();
+  mProperties->language = GetDefaultLanguage();
 }
 
 // ---- Searches
@@ -157,7 +131,7 @@ void BF_TEXT::ReadStructure(FBL_FileStream& stream) {
 FBL_TextSearch BF_TEXT::MakeSearch(FBL_TextSearch::Bound low, FBL_TextSearch::Bound high) {
   FBL_TextSearch::TextReader readText;
   const auto isLong = [](FBL_TextSearch::Bound bound) {
-    return bound && bound->size() > kKeyLength;
+    return bound && bound->size() > kMaxKeyText;
   };
   if (!IsIndexedByWords() && (isLong(low) || isLong(high))) {
     readText = [this](RecID record) {
@@ -167,7 +141,7 @@ FBL_TextSearch BF_TEXT::MakeSearch(FBL_TextSearch::Bound low, FBL_TextSearch::Bo
       return FBL_String(TextOf(ReadContent(chain, kWhole)));
     };
   }
-  return FBL_TextSearch(*this, *mLanguage, std::move(readText));
+  return FBL_TextSearch(*this, GetLanguage(), std::move(readText));
 }
 
 // They are among those that the index has no keys for.
@@ -203,24 +177,20 @@ std::unique_ptr<FBL_ArraySet> BF_TEXT::FindValueSorted(const void* text) {
 
 std::unique_ptr<FBL_BitSet> BF_TEXT::FindRange(const void* low, bool includeLow, const void* high,
                                                bool includeHigh) {
-  const FBL_TextSearch::Bound from = BoundOf(low), to = BoundOf(high);
+  const FBL_TextSearch::Bound from = FBL_TextSearch::BoundOf(low),
+                              to = FBL_TextSearch::BoundOf(high);
   if (from && to && from->empty() && to->empty()) return FindEmptyTexts();
-  FBL_TextSearch search = MakeSearch(from, to);
-  if (!low || low != high) return search.FindRange(from, includeLow, to, includeHigh);
-  if (includeLow && !includeHigh) return search.FindBeginsWith(*from);
-  return search.FindRange(from, true, from, true);
+  return MakeSearch(from, to).FindValues(low, includeLow, high, includeHigh);
 }
 
 std::unique_ptr<FBL_ArraySet> BF_TEXT::FindRangeSorted(const void* low, bool includeLow,
                                                        const void* high, bool includeHigh) {
-  const FBL_TextSearch::Bound from = BoundOf(low), to = BoundOf(high);
+  const FBL_TextSearch::Bound from = FBL_TextSearch::BoundOf(low),
+                              to = FBL_TextSearch::BoundOf(high);
   if (from && to && from->empty() && to->empty()) {
     return std::make_unique<FBL_ArraySet>(*FindEmptyTexts());
   }
-  FBL_TextSearch search = MakeSearch(from, to);
-  if (!low || low != high) return search.FindRangeSorted(from, includeLow, to, includeHigh);
-  if (includeLow && !includeHigh) return search.FindBeginsWithSorted(*from);
-  return search.FindRangeSorted(from, true, from, true);
+  return MakeSearch(from, to).FindValuesSorted(low, includeLow, high, includeHigh);
 }
 
 std::unique_ptr<FBL_BitSet> BF_TEXT::FindRangeByText(const FBL_String* low, bool includeLow,
@@ -230,40 +200,14 @@ std::unique_ptr<FBL_BitSet> BF_TEXT::FindRangeByText(const FBL_String* low, bool
 }
 
 std::unique_ptr<FBL_BitSet> BF_TEXT::FindBeginsWith(const char* text) {
-  const FBL_TextSearch::Bound start = BoundOf(text ? text : "");
+  const FBL_TextSearch::Bound start = FBL_TextSearch::BoundOf(text ? text : "");
   return MakeSearch(start, {}).FindBeginsWith(*start);
-}
-
-bool BF_TEXT::ContainsValue(u32* count) {
-  if (count) *count = 0;
-  return !IsIndexedByWords() && BF_BLOB::ContainsValue(count);
-}
-
-bool BF_TEXT::IsTaken(RecID except) {
-  return !IsIndexedByWords() && BF_BLOB::IsTaken(except);
-}
-
-std::unique_ptr<FBL_BitSet> BF_TEXT::FindByPattern(const char* pattern, bool caseSensitive) {
-  return FindByRegExpr(*this, pattern, caseSensitive);
-}
-
-std::unique_ptr<FBL_BitSet> BF_TEXT::FindByRegEx(const char* pattern, bool caseSensitive) {
-  return FindByRegExpr(*this, pattern, caseSensitive);
 }
 
 // ---- The index
 
 i32 BF_TEXT::Compare(const void* a, const void* b) const {
-  return mLanguage->Compare(*BoundOf(a), *BoundOf(b));
-}
-
-std::unique_ptr<FBL_SecondaryIndex> BF_TEXT::CreateIndexObject(bool unique) {
-  return std::make_unique<FBL_SecondaryIndex>(
-      FBL_SecondaryIndex::Kind::kString, unique && !IsIndexedByWords(), GetFilePosition(), *this);
-}
-
-FBL_SM* BF_TEXT::GetSortHelper(bool build) {
-  return IsIndexedByWords() ? nullptr : FBL_BaseField::GetSortHelper(build);
+  return GetLanguage().Compare(*FBL_TextSearch::BoundOf(a), *FBL_TextSearch::BoundOf(b));
 }
 
 void BF_TEXT::MakeKeys(RecID record, const void* value, FBL_KeyList& keys) {
@@ -276,7 +220,7 @@ void BF_TEXT::MakeSearchKey(const void* value, FBL_KeyList& keys) {
 
 // Of a calculated field the value only tells whether it is the one kept aside.
 void BF_TEXT::AddKeys(RecID record, const void* value, bool byWords, FBL_KeyList& keys) {
-  const u32 length = byWords ? kWhole : kKeyLength;
+  const u32 length = byWords ? kWhole : kMaxKeyText;
   FBL_String text;
   if (!HasMethod()) {
     text = TextOf(ReadContent(Load<u32>(value), length));
@@ -287,27 +231,5 @@ void BF_TEXT::AddKeys(RecID record, const void* value, bool byWords, FBL_KeyList
   }
   const std::string_view whole = text;
   const std::string_view kept = byWords ? whole : whole.substr(0, whole.find('\0'));
-  if (!kept.empty()) AddTextKeys(kept, byWords, *mLanguage, keys);
-}
-
-u32 BF_TEXT::GetKeyLength(const void* key) const {
-  return *static_cast<const u8*>(key) + 1u;
-}
-
-i32 BF_TEXT::CompareKeys(const void* a, const void* b) const {
-  return CompareTextKeys(a, b, *mLanguage);
-}
-
-u64 BF_TEXT::GetRank(const void* key) const {
-  return RankTextKey(key, *mLanguage);
-}
-
-void BF_TEXT::SwapKey(void* key, bool toMachine) const {
-  SwapTextKey(key, toMachine);
-}
-
-void BF_TEXT::CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task, const FBL_BitSet* records) {
-  std::optional<FBL_PrefetchScope> prefetch;
-  if (FBL_BLOBFile* const file = GetBlobFile()) prefetch.emplace(*file, 0, file->GetLength());
-  BF_BLOB::CollectKeys(sorter, task, records);
+  if (!kept.empty()) AddTextKeys(kept, byWords, GetLanguage(), keys);
 }

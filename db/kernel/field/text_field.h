@@ -16,11 +16,13 @@ class BF_TEXT : public BF_BLOB {
  public:
   BF_TEXT(const char* name, u16 flags);
 
-  const FBL_Language& GetLanguage() const { return *mLanguage; }
-  void SetLanguage(FBL_Language* language, bool store);  // the index is built anew when next used
-  void SetLanguageByName(const char* name, bool store);
+  const FBL_Language& GetLanguage() const { return *mProperties->language; }
+  // The index is built anew when next used.
+  void SetLanguage(FBL_Language* language, bool store) { SetTextLanguage(*this, language, store); }
+  void SetLanguageByName(const char* name, bool store) {
+    SetLanguage(FindOrAddLanguage(name), store);
+  }
 
-  void CopyKindProperties(FBL_BaseField& source) override;
   char* ValueToText(char* out, u32 size) override;
   std::unique_ptr<FBL_String> GetString(u32 maxLength) override;  // null without a value
   void SetFromText(const char* text) override;
@@ -38,8 +40,7 @@ class BF_TEXT : public BF_BLOB {
 
   std::unique_ptr<FBL_BitSet> FindValue(const void* text) override;
   std::unique_ptr<FBL_ArraySet> FindValueSorted(const void* text) override;
-  // The same pointer as both bounds, with the lower one included and the upper one not, finds the
-  // texts that begin with that one; with any other choice those that equal it.
+  // Bounds as for FBL_TextSearch::FindValues.
   std::unique_ptr<FBL_BitSet> FindRange(const void* low, bool includeLow, const void* high,
                                         bool includeHigh) override;
   std::unique_ptr<FBL_ArraySet> FindRangeSorted(const void* low, bool includeLow, const void* high,
@@ -47,27 +48,12 @@ class BF_TEXT : public BF_BLOB {
   std::unique_ptr<FBL_BitSet> FindRangeByText(const FBL_String* low, bool includeLow,
                                               const FBL_String* high, bool includeHigh) override;
   std::unique_ptr<FBL_BitSet> FindBeginsWith(const char* text) override;
-  bool ContainsValue(u32* count) override;  // false when indexed by words
-  bool IsTaken(RecID except) override;
-  std::unique_ptr<FBL_BitSet> FindByPattern(const char* pattern, bool caseSensitive) override;
-  std::unique_ptr<FBL_BitSet> FindByRegEx(const char* pattern, bool caseSensitive) override;
 
   i32 Compare(const void* a, const void* b) const override;  // two texts
-  std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool unique) override;
-  FBL_SM* GetSortHelper(bool build) override;
-
-  u32 GetKeyLength(const void* key) const override;
-  u32 GetMaxKeyLength() const override { return 255; }
-  i32 CompareKeys(const void* a, const void* b) const override;
-  u64 GetRank(const void* key) const override;
-  u16 GetBucketCount() const override { return 0; }
-  u8 GetBucket(const void* /*key*/) const override { return 0; }
-  void SwapKey(void* key, bool toMachine) const override;
-  void CollectKeys(FBL_FieldSorter& sorter, FBL_Task& task, const FBL_BitSet* records) override;
+  void MakeKeys(RecID record, const void* value, FBL_KeyList& keys) override;
 
  protected:
   void ConvertContent(void* bytes, u32 length, bool toMachine) const override;
-  void MakeKeys(RecID record, const void* value, FBL_KeyList& keys) override;
   void MakeSearchKey(const void* value, FBL_KeyList& keys) override;
 
  private:
@@ -76,6 +62,5 @@ class BF_TEXT : public BF_BLOB {
   FBL_TextSearch MakeSearch(FBL_TextSearch::Bound low, FBL_TextSearch::Bound high);
   std::unique_ptr<FBL_BitSet> FindEmptyTexts();
 
-  FBL_Language* mLanguage;
   std::optional<FBL_String> mOldText;  // of a calculated field, while it has an old value
 };

@@ -142,12 +142,12 @@ TEST_P(TextRunTest, IndexFollowsTheTexts) {
     } else if (Random(20) == 0) {
       table.Reopen();
     } else if (Random(20) == 0) {
-      Field().RebuildIndex();
+      Field().GetIndex().RebuildIndex();
     }
   }
   FBL_String report;
   EXPECT_TRUE(Field().Diagnose(report, true)) << report.CString();
-  EXPECT_EQ(Field().GetIndex()->GetKeyCount(), mModel.size());
+  EXPECT_EQ(Field().GetIndex().GetFile()->GetKeyCount(), mModel.size());
 }
 
 INSTANTIATE_TEST_SUITE_P(Variants, TextRunTest,

@@ -9,7 +9,7 @@ constexpr u32 kPieceSize = 32768;
 
 // A kind that lays its values out in another way has a value file of a class of its own.
 FBL_EmbededFile* GetValueArray(const FBL_FieldProperties& properties) {
-  FBL_EmbededFile* const file = properties.valueFile.get();
+  FBL_EmbededFile* const file = properties.files.values.get();
   return file && typeid(*file) == typeid(FBL_EmbededFile) ? file : nullptr;
 }
 
@@ -23,12 +23,12 @@ FBL_ValueScan::FBL_ValueScan(FBL_BaseField& field)
       mValue(mValueSize + 1) {
   const FBL_FieldProperties& properties = field.GetProperties();
   if (field.HasMethod()) return;
-  if (properties.valueFile) {
-    mPrefetch = std::make_unique<FBL_PrefetchScope>(*properties.valueFile, 0,
-                                                    properties.valueFile->GetLength());
+  if (properties.files.values) {
+    mPrefetch = std::make_unique<FBL_PrefetchScope>(*properties.files.values, 0,
+                                                    properties.files.values->GetLength());
   }
   mFile = GetValueArray(properties);
-  if (properties.nullsFile) mNulls = properties.nullsFile->ToBitSet();
+  if (properties.files.nulls) mNulls = properties.files.nulls->ToBitSet();
 }
 
 const u8* FBL_ValueScan::Read(RecID record) {

@@ -28,7 +28,7 @@ BF_VarChar::BF_VarChar(const char* name, u8 typeCode, u16 maxLength, u16 flags)
     : BF_STRING(name, typeCode, maxLength, flags) {}
 
 FBL_VarCharFile* BF_VarChar::GetValueFile() const {
-  return static_cast<FBL_VarCharFile*>(mProperties->valueFile.get());
+  return static_cast<FBL_VarCharFile*>(mProperties->files.values.get());
 }
 
 // ---- Records
@@ -38,7 +38,7 @@ u32 BF_VarChar::LoadRecord(RecID record, void* out) {
   if (!out) {
     mCurrentRecID = record;
     mHasChanged = false;
-    mIsNull = IsNullRecord(record);
+    mIsNull = GetFiles().IsNullRecord(record);
     value = mValue;
     std::memset(value, 0, GetValueSize());
     if (mIsNull || record == 0) return 0;
@@ -51,9 +51,9 @@ u32 BF_VarChar::LoadRecord(RecID record, void* out) {
 
 void BF_VarChar::StoreRecord(RecID record) {
   mCurrentRecID = record;
-  if (mProperties->nullsFile) {
+  if (mProperties->files.nulls) {
     if (HasMethod()) UpdateCalculatedValue();
-    StoreNullBit(record);
+    GetFiles().StoreNullBit(record, mIsNull);
   }
   if (FBL_VarCharFile* const file = GetValueFile()) {
     if (IsNull()) {
@@ -97,19 +97,11 @@ void BF_VarChar::WriteStored(FBL_VarCharFile& file, RecID record, const u8* valu
 
 // ---- Files
 
-void BF_VarChar::CreateStorageObjects(u16 position) {
-  FBL_FieldProperties& properties = *mProperties;
-  if (mTable && (GetFlags() & kValueFile) && !properties.valueFile) {
-    FBL_FileId id = GetRecordFile().GetId();
-    id.position = position;
-    FBL_DataFile& container = ChooseContainerFile(false);
-    auto references = std::make_unique<FBL_EmbededFile>(
-        container, FBL_FileId{id.word, ReferenceKind(id.kind), position});
-    properties.valueFile =
-        std::make_unique<FBL_VarCharFile>(container, id, GetMaxLength(), *references);
-    properties.secondFile = std::move(references);
-  }
-  BF_STRING::CreateStorageObjects(position);
+std::unique_ptr<FBL_EmbededFile> BF_VarChar::MakeValueFile(FBL_DataFile& container, FBL_FileId id) {
+  auto& references = GetFiles().second;
+  references = std::make_unique<FBL_EmbededFile>(
+      container, FBL_FileId{id.word, ReferenceKind(id.kind), id.position});
+  return std::make_unique<FBL_VarCharFile>(container, id, GetMaxLength(), *references);
 }
 
 void BF_VarChar::SetRecordCount(u32 maxRecID) {
@@ -118,7 +110,7 @@ void BF_VarChar::SetRecordCount(u32 maxRecID) {
     file->SetValueCount(maxRecID);
     opened.Close();
   }
-  if (mProperties->nullsFile) mProperties->nullsFile->SetBitCount(maxRecID);
+  if (mProperties->files.nulls) mProperties->files.nulls->SetBitCount(maxRecID);
 }
 
 void BF_VarChar::OpenFiles() {
@@ -133,7 +125,7 @@ void BF_VarChar::DefragmentIndex() {
 
 void BF_VarChar::UpgradeValueFile() {
   FBL_VarCharFile* const file = GetValueFile();
-  if (!file || !file->Exists() || (IsEncrypted() && !GetDecryptor())) return;
+  if (!file || !file->Exists() || (GetFiles().IsEncrypted() && !GetFiles().GetDecryptor())) return;
   FBL_OpenedFile opened(*file);
   file->ConvertPages();
   opened.Close();

@@ -16,7 +16,6 @@ class BF_VarChar : public BF_STRING {
   void BeginManyChanges() override;
   void EndManyChanges() override;
 
-  void CreateStorageObjects(u16 position) override;
   void SetRecordCount(u32 maxRecID) override;
   void OpenFiles() override;
   void DefragmentIndex() override;  // the values too
@@ -32,6 +31,7 @@ class BF_VarChar : public BF_STRING {
 
  protected:
   BF_VarChar(const char* name, u8 typeCode, u16 maxLength, u16 flags);
+  std::unique_ptr<FBL_EmbededFile> MakeValueFile(FBL_DataFile& container, FBL_FileId id) override;
 
   // Between the file and the form that a value has in memory. Reading begins with zeros in the
   // field's own buffer, with anything elsewhere, and returns the bytes of the value.

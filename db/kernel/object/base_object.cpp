@@ -52,7 +52,7 @@ OBL_BaseObject* OBL_BaseObject::New(OBL_DataBase& database, const char* name,
 }
 
 void OBL_BaseObject::OnCreated() {
-  LoadKeys();
+  if (!mIsSystemObject) mKeys.LoadKeys();
   if (mParent) {
     for (OBL_ObjectTable* const table : mParent->mTables) table->CloneFor(*this);
   }
@@ -163,7 +163,7 @@ std::vector<OBL_BaseObject*> OBL_BaseObject::GetLinkedObjects() const {
 void OBL_BaseObject::RebuildIndexes() {
   RequireKey();
   FBL_WholeChange change(GetStoredDataBase());
-  for (FBL_BaseField* const field : mOwnTable->GetFields()) field->RebuildIndex();
+  for (FBL_BaseField* const field : mOwnTable->GetFields()) field->GetIndex().RebuildIndex();
   change.Finish();
 }
 

@@ -10,9 +10,9 @@
 #include "base/string.h"
 #include "field/field_context.h"
 #include "object/link.h"
+#include "object/object_keys.h"
 #include "object/object_table.h"
 #include "object/search_set.h"
-#include "object/sort_order.h"
 
 class OBL_DataBase;
 class OBL_SysItem;
@@ -25,9 +25,6 @@ class OBL_Object {
 // Stands in its database's list as long as it lives; the database deletes it. An object that
 // inherits goes before its parent, if need be with it. A negative number marks a temporary object,
 // which keeps no system items.
-//
-// While data of the object is enciphered and its key hasn't been given, operations that would
-// write, sort or search throw 326.
 class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
  public:
   // How a deletion travels between a parent's record and its parts in the children.
@@ -56,6 +53,8 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   void SetName(const char* name);
   i32 GetNumber() const override { return mNumber; }
   OBL_DataBase& GetDataBase() const { return mDataBase; }
+  OBL_DataBase* GetStoredDataBase() const { return mNumber < 0 ? nullptr : &mDataBase; }
+  bool IsReadOnly() const { return !mOwnTable || mOwnTable->IsReadOnly(); }
   OBL_BaseObject* GetParent() const { return mParent; }
   Inheritance GetInheritance() const { return mInheritance; }
   bool IsAbstract() const { return mIsAbstract; }
@@ -71,17 +70,24 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   // ---- Tables
   const FBL_Array<OBL_ObjectTable*>& GetTables() const { return mTables; }
   OBL_ObjectTable* GetOwnTable() const { return mOwnTable; }
+  OBL_ObjectTable* FindTableOf(const FBL_BaseField& field) const;  // null when it has none
   void OpenTables();
   void ReopenTables();
   void Flush() override;
 
   // ---- Fields: those of all tables but the system fields
   enum FieldsWanted : u8 { kAllFields = 0, kStoredFields = 1, kMethodFields = 2 };
-  virtual u16 GetFieldCount(FieldsWanted which = kAllFields) const;
-  virtual std::vector<FBL_BaseField*> GetFields(FieldsWanted which = kAllFields) const;
-  virtual FBL_BaseField* GetField(u16 index) const;          // from 1; null when there is none
-  virtual FBL_BaseField* FindField(const char* name) const;  // "RecID" too; ignores ASCII case
-  u16 FieldIndex(const FBL_BaseField* field) const;
+  u16 GetFieldCount(FieldsWanted which = kAllFields) const {
+    return static_cast<u16>(GetFields(which).size());
+  }
+  std::vector<FBL_BaseField*> GetFields(FieldsWanted which = kAllFields) const;
+  // From 1; null when there is none.
+  FBL_BaseField* GetField(u16 index) const { return mFields.GetItem(index); }
+  FBL_BaseField* FindField(const char* name) const;  // "RecID" too; ignores ASCII case
+  u16 FieldIndex(const FBL_BaseField* field) const {
+    return static_cast<u16>(mFields.IndexOf(field));
+  }
+  std::vector<FBL_BaseField*> GetOwnFields() const;  // those that this object defined
 
   // What the kinds need beyond name and type.
   struct FieldSettings {
@@ -120,11 +126,13 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   // It will be gone soon: a link that cascades leaves it alone, one that restricts doesn't count
   // it.
   bool IsUnderDeletion(RecID record) const { return mIsEmptying || mUnderDeletion.count(record); }
-  u32 GetRecordCount() const;
-  std::unique_ptr<FBL_BitSet> GetAllRecords() const;
+  u32 GetRecordCount() const { return mOwnTable ? mOwnTable->GetRecordCount() : 0; }
+  std::unique_ptr<FBL_BitSet> GetAllRecords() const { return mOwnTable->GetAllRecords(); }
   void SetBlank();
   // The number that a record has in the table of a field, inherited or own; 0 when it has none.
-  RecID FindPart(RecID record, const FBL_BaseField& field) const;
+  RecID FindPart(RecID record, const FBL_BaseField& field) const {
+    return mOwnTable->FindPart(record, field);
+  }
   // Records of another of the object's tables, as those of the own table that they are part of.
   std::unique_ptr<FBL_ArraySet> MapToOwnTable(std::unique_ptr<FBL_ArraySet> records,
                                               OBL_ObjectTable* table);
@@ -135,56 +143,31 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   u16 CountLinksTo(const OBL_BaseObject* other) const;
   OBL_Link* GetLinkTo(const OBL_BaseObject* other, u16 n) const;
   std::vector<OBL_BaseObject*> GetLinkedObjects() const;
-  bool AllLinksAllowDeletion();
 
-  // ---- Sorting and searching
-  struct SortGroups {
-    u16 level = 0;                            // after which item groupStarts is taken; 0: never
-    std::unique_ptr<FBL_BitSet> groupStarts;  // places in the result, from 1, where a group begins
-    std::unique_ptr<FBL_BitSet> distinctStarts;  // the same for records equal in all items
-    u16 appliedLevels = 0;                       // items used until no two records were equal
-  };
-  // Null when there is nothing to sort, or the first item's field has no order.
-  std::unique_ptr<FBL_ArraySet> SortRecords(std::unique_ptr<FBL_Set> records,
-                                            const OBL_SortOrder& order,
-                                            SortGroups* groups = nullptr);
+  // ---- Searching; for sorting see sort_order.h
   std::unique_ptr<FBL_BitSet> FindBySearchSet(OBL_SearchSet& searchSet);  // null: nothing found
   std::unique_ptr<FBL_BitSet> FindByCondition(const SQL_Condition* node);
   // See FBL_BaseField; false for a field that another object defined, too.
   bool KeepByCondition(const SQL_Condition& node, FBL_BitSet& records);
 
   // ---- Maintenance
-  virtual void RebuildIndexes();
-  virtual void DefragmentIndexes();
-  virtual bool Diagnose(FBL_String& report, bool verbose);
+  void RebuildIndexes();
+  void DefragmentIndexes();
+  bool Diagnose(FBL_String& report, bool verbose);
 
   // ---- Stored description
-  virtual RecID StoreItems();
+  RecID StoreItems();
   RecID GetItemRow() const override { return mItemRow; }
-  virtual void WriteStructure(FBL_FileStream& stream);
-  virtual void ReadStructure(FBL_FileStream& stream);
+  FBL_ItemTable* GetItems() const;  // null for objects that keep none
+  void WriteStructure(FBL_FileStream& stream);
+  void ReadStructure(FBL_FileStream& stream);
 
   // ---- Encryption
-  virtual bool IsEncrypted();
-  virtual void UseKey(const FBL_KeyHandle& key);
-  virtual void ChangeKey(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey);
-  virtual void SetKey(const FBL_CipherHandle& cipher, FBL_EmbededFile::CipherUse use);
-  // Nothing for an object with another key. Store the items once the database has its new key.
-  virtual void ReplaceCiphers(const FBL_CipherHandle& oldDecryptor,
-                              const FBL_CipherHandle& newEncryptor,
-                              const FBL_CipherHandle& newDecryptor);
-  // For several: after a failure all have the key that they had before.
-  static void ReplaceCiphers(const std::vector<OBL_BaseObject*>& objects,
-                             const FBL_CipherHandle& oldDecryptor,
-                             const FBL_CipherHandle& newEncryptor,
-                             const FBL_CipherHandle& newDecryptor);
-  virtual void LoadKeys();  // takes the database's, unless the object has a key of its own or none
-  void TakeDatabaseKey();   // when the database gets it while it is open
-  void RequireKey() override;
-  bool LacksKeyOf(FBL_BaseField& field) override;
-  bool LacksKey();  // some of its data is enciphered with a key that hasn't been given
-  FBL_CipherHandle GetEncryptor() const override { return mEncryptor; }
-  FBL_CipherHandle GetDecryptor() const override { return mDecryptor; }
+  OBL_ObjectKeys& GetKeys() { return mKeys; }
+  FBL_CipherHandle GetEncryptor() const override { return mKeys.GetEncryptor(); }
+  FBL_CipherHandle GetDecryptor() const override { return mKeys.GetDecryptor(); }
+  void RequireKey() override { mKeys.RequireKey(); }
+  bool LacksKeyOf(FBL_BaseField& field) override { return mKeys.LacksKeyOf(field); }
 
   const FBL_String& GetOwnerName() const override { return mName; }
 
@@ -192,7 +175,7 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   friend class OBL_ObjectTable;
 
   void OnCreated();  // makes the tables; the last step of making an object
-  virtual void LoadFields(OBL_SysItem& items);
+  void LoadFields(OBL_SysItem& items);
 
   // Told by a table of this object: a user field has joined it, left it, or taken another's place.
   void InsertField(OBL_ObjectTable& table, FBL_BaseField* field, u16 position);
@@ -213,20 +196,14 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   FBL_Array<OBL_ObjectTable*> mTables{10, true};
   OBL_ObjectTable* mOwnTable = nullptr;
   RecID mItemRow = 0;
-  FBL_CipherHandle mEncryptor;
-  FBL_CipherHandle mDecryptor;
+  OBL_ObjectKeys mKeys{*this};
 
  private:
-  class DeletionMark;
-  class SortKeys;
+  class Deletion;
 
-  bool IsReadOnly() const { return !mOwnTable || mOwnTable->IsReadOnly(); }
-  OBL_DataBase* GetStoredDataBase() const { return mNumber < 0 ? nullptr : &mDataBase; }
-  FBL_ItemTable* GetItems() const;  // null for objects that keep none
-  FBL_String GetParentName() const;
+  FBL_String GetParentName() const { return mParent ? mParent->mName : mLostParent; }
   static OBL_BaseObject* FindStoredParent(OBL_SysItem& items, RecID row, const FBL_String& name);
 
-  std::vector<FBL_BaseField*> GetOwnFields() const;
   bool IsNameTaken(const char* name) const;
   void DropForGood();
   void DeleteForGood(FBL_BaseField* field, u16 position);
@@ -235,26 +212,8 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   void RemoveFromChildren(FBL_BaseField& field);
   void DropMethodIndexes(std::vector<FBL_BaseField*> changed, bool alsoOwn);
 
-  void StoreKeyItems();
-  void ReopenWithKey();
-  bool HasUnknownKey();
-  bool LacksFieldKey(FBL_BaseField& field);
-  void ReplaceFieldCiphers(const std::vector<FBL_BaseField*>& fields,
-                           const FBL_CipherHandle& oldDecryptor,
-                           const FBL_CipherHandle& newEncryptor,
-                           const FBL_CipherHandle& newDecryptor);
-
-  bool FindPartOf(RecID parentRecord);
-  bool AllowsDeletion();
-  bool AllowsDeletionOfAll();
-  bool LacksKeyForDeletion(std::set<const OBL_BaseObject*>& asked);
-  bool LacksKeyBehind(OBL_Link& link, std::set<const OBL_BaseObject*>& asked);
   void RemoveAllRecords();
-  void DeleteOwnRecord(RecID record);
-  std::vector<std::pair<OBL_BaseObject*, RecID>> GetPartsAbove() const;
-  void ReleaseParts(RecID record);
 
-  OBL_ObjectTable* FindTableOf(const FBL_BaseField& field) const;
   std::unique_ptr<FBL_BitSet> MapToOwnTable(std::unique_ptr<FBL_BitSet> records,
                                             OBL_ObjectTable* table);
   std::unique_ptr<FBL_BitSet> FindGroup(OBL_ConditionGroup& group);
@@ -262,5 +221,4 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   FBL_String mLostParent;
   std::set<RecID> mUnderDeletion;
   bool mIsEmptying = false;
-  bool mMayLackKey = true;
 };

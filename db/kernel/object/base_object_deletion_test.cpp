@@ -159,11 +159,8 @@ TEST_F(DeletionTest, LockedRecordsStay) {
 }
 
 // Records that nothing hangs on go from every index and file together. That leaves what deleting
-// one after another leaves, which a task with an observer does.
+// one after another leaves.
 TEST_F(DeletionTest, ManyTogetherGoLikeOneByOne) {
-  struct Silent : FBL_Progresser {
-    void Progress(u32) override {}
-  };
   const auto fill = [this](const char* name) -> Object& {
     Object& object = Create(name, {kTypeLong, kTypeVarChar, kTypeText, kTypeByte});
     for (const char* const field : {"A", "B", "D"})
@@ -174,7 +171,7 @@ TEST_F(DeletionTest, ManyTogetherGoLikeOneByOne) {
       const std::string text = "text " + std::to_string(i * 7 % 900);
       Add(object, {number.c_str(), text.c_str(), text.c_str(), std::to_string(i % 3).c_str()});
     }
-    object.FindField("B")->GetSortHelper(true);
+    object.FindField("B")->GetIndex().GetSortHelper(true);
     return object;
   };
   Object& together = fill("Together");
@@ -187,7 +184,8 @@ TEST_F(DeletionTest, ManyTogetherGoLikeOneByOne) {
       EXPECT_EQ(
           Records(together.FindField(field)->FindRangeSorted(nullptr, true, nullptr, true).get()),
           Records(single.FindField(field)->FindRangeSorted(nullptr, true, nullptr, true).get()));
-      EXPECT_EQ(together.FindField(field)->GetIndex()->GetKeyCount(), single.GetRecordCount());
+      EXPECT_EQ(together.FindField(field)->GetIndex().GetFile()->GetKeyCount(),
+                single.GetRecordCount());
     }
     FBL_String report;
     EXPECT_TRUE(together.Diagnose(report, true)) << report.CString();
@@ -203,10 +201,10 @@ TEST_F(DeletionTest, ManyTogetherGoLikeOneByOne) {
       together.GetOwnTable()->LockRecord(first + 1);
       single.GetOwnTable()->LockRecord(first + 1);
     }
-    Silent observer;
-    OBL_DeleteRecords task(single, std::make_unique<FBL_BitSet>(*records));
-    task.SetObserver(&observer);
-    task.Run();
+    for (RecID record = records->NextItem(0); record != 0; record = records->NextItem(record)) {
+      const bool isLocked = single.GetOwnTable()->GetRecordLockOwner(record) != 0;
+      if (!isLocked && single.GoToRecord(record)) single.DeleteRecord();
+    }
     together.DeleteRecords(std::move(records));
     expectSame();
     EXPECT_EQ(Add(together, {"1", "new", "new", "1"}), Add(single, {"1", "new", "new", "1"}));

@@ -11,8 +11,8 @@ class ObjectEncryptionTest : public ObjectTest {
  protected:
   // Whether the field's file holds the text as it is.
   static bool IsReadable(FBL_BaseField& field, const char* text) {
-    field.Flush();
-    FBL_EmbededFile& file = *field.GetProperties().valueFile;
+    field.GetFiles().Flush();
+    FBL_EmbededFile& file = *field.GetProperties().files.values;
     std::string content(file.GetLength(), 0);
     file.ReadAt(content.data(), 0, static_cast<u32>(content.size()));
     return content.find(text) != std::string::npos;
@@ -23,7 +23,7 @@ class ObjectEncryptionTest : public ObjectTest {
 
   void ExpectLocked(const char* name) {
     Object& object = Table(name);
-    EXPECT_TRUE(object.IsEncrypted());
+    EXPECT_TRUE(object.GetKeys().IsEncrypted());
     EXPECT_EQ(CodeOf([&] { object.AddRecord(); }), kErrorWrongEncryptionKey);
     EXPECT_EQ(CodeOf([&] { object.DeleteAllRecords(); }), kErrorWrongEncryptionKey);
     EXPECT_EQ(CodeOf([&] {
@@ -31,9 +31,10 @@ class ObjectEncryptionTest : public ObjectTest {
               }),
               kErrorWrongEncryptionKey);
     EXPECT_EQ(CodeOf([&] { object.RebuildIndexes(); }), kErrorWrongEncryptionKey);
-    EXPECT_EQ(CodeOf([&] { object.ChangeKey(nullptr, nullptr); }), kErrorWrongEncryptionKey);
-    EXPECT_EQ(CodeOf([&] { object.UseKey(Key("wrong")); }), kErrorWrongEncryptionKey);
-    EXPECT_EQ(CodeOf([&] { object.UseKey(nullptr); }), kErrorWrongEncryptionKey);
+    EXPECT_EQ(CodeOf([&] { object.GetKeys().ChangeKey(nullptr, nullptr); }),
+              kErrorWrongEncryptionKey);
+    EXPECT_EQ(CodeOf([&] { object.GetKeys().UseKey(Key("wrong")); }), kErrorWrongEncryptionKey);
+    EXPECT_EQ(CodeOf([&] { object.GetKeys().UseKey(nullptr); }), kErrorWrongEncryptionKey);
   }
 };
 
@@ -43,12 +44,13 @@ TEST_F(ObjectEncryptionTest, AnObjectHasAKeyOfItsOwn) {
   child.FindField("B")->SetFlag(kIndexed, true);
   Add(child, {"visible", "hiddenString", "hiddenText"});
   EXPECT_TRUE(IsReadable("Child", "B", "hiddenString"));
-  child.ChangeKey(Key("ignored"), Key("secret"));
+  child.GetKeys().ChangeKey(Key("ignored"), Key("secret"));
   EXPECT_FALSE(IsReadable("Child", "B", "hiddenString"));
   EXPECT_FALSE(IsReadable("Child", "C", "hiddenText"));
   EXPECT_TRUE(IsReadable("Child", "A", "visible"));
-  EXPECT_FALSE(parent.IsEncrypted());
-  EXPECT_EQ(CodeOf([&] { child.ChangeKey(Key("wrong"), nullptr); }), kErrorWrongEncryptionKey);
+  EXPECT_FALSE(parent.GetKeys().IsEncrypted());
+  EXPECT_EQ(CodeOf([&] { child.GetKeys().ChangeKey(Key("wrong"), nullptr); }),
+            kErrorWrongEncryptionKey);
 
   Reopen();
   ExpectLocked("Child");
@@ -67,13 +69,13 @@ TEST_F(ObjectEncryptionTest, AnObjectHasAKeyOfItsOwn) {
         .Run();
   };
   EXPECT_EQ(CodeOf(replace), kErrorWrongEncryptionKey);
-  Table("Child").UseKey(Key("secret"));
+  Table("Child").GetKeys().UseKey(Key("secret"));
   EXPECT_EQ(Rows(Table("Child")), Expected{"visible hiddenString hiddenText"});
   EXPECT_EQ(Find(Table("Child"), "B", "hiddenString"), std::vector<RecID>{1});
   Add(Table("Child"), {"b", "c", "d"});
 
-  Table("Child").ChangeKey(Key("secret"), nullptr);
-  EXPECT_FALSE(Table("Child").IsEncrypted());
+  Table("Child").GetKeys().ChangeKey(Key("secret"), nullptr);
+  EXPECT_FALSE(Table("Child").GetKeys().IsEncrypted());
   Reopen();
   EXPECT_EQ(Rows(Table("Child")), (Expected{"visible hiddenString hiddenText", "b c d"}));
 }
@@ -83,7 +85,7 @@ TEST_F(ObjectEncryptionTest, NothingReadableStaysInTheFiles) {
   for (FBL_BaseField* const field : object.GetFields()) field->SetFlag(kIndexed, true);
   for (int i = 0; i < 200; ++i) Add(object, {"hiddenString", "hiddenVarChar", "hiddenText"});
   database->Flush();
-  object.ChangeKey(nullptr, Key("secret"));
+  object.GetKeys().ChangeKey(nullptr, Key("secret"));
   database = nullptr;
   for (const auto& file : std::filesystem::directory_iterator(folder)) {
     std::ifstream stream(file.path(), std::ios::binary);
@@ -97,17 +99,17 @@ TEST_F(ObjectEncryptionTest, ObjectsFollowTheKeyOfTheDatabase) {
   Add(Create("Child", {kTypeString}, &parent, Object::kOneChild), {"inherited", "hiddenString"});
   Add(Create("Own", {kTypeString}), {"ownSecret"});
   Add(Create("Plain", {kTypeString}), {"visible"});
-  Table("Own").ChangeKey(nullptr, Key("own"));
+  Table("Own").GetKeys().ChangeKey(nullptr, Key("own"));
   database->ChangeEncryption(nullptr, Key("first"));
   EXPECT_FALSE(IsReadable("Child", "B", "hiddenString"));
-  Table("Plain").ChangeKey(Key("first"), nullptr);
+  Table("Plain").GetKeys().ChangeKey(Key("first"), nullptr);
   EXPECT_TRUE(IsReadable("Plain", "A", "visible"));
 
   Reopen("first");
   EXPECT_EQ(Rows(Table("Child")), Expected{"inherited hiddenString"});
   EXPECT_EQ(Rows(Table("Plain")), Expected{"visible"});
   ExpectLocked("Own");
-  Table("Own").UseKey(Key("own"));
+  Table("Own").GetKeys().UseKey(Key("own"));
   EXPECT_EQ(Rows(Table("Own")), Expected{"ownSecret"});
   database->ChangeEncryption(Key("first"), Key("second"));
 
@@ -115,8 +117,8 @@ TEST_F(ObjectEncryptionTest, ObjectsFollowTheKeyOfTheDatabase) {
   ExpectLocked("Child");
   ExpectLocked("Parent");
   EXPECT_EQ(Rows(Table("Plain")), Expected{"visible"});
-  Table("Parent").UseKey(Key("second"));
-  Table("Child").UseKey(Key("second"));
+  Table("Parent").GetKeys().UseKey(Key("second"));
+  Table("Child").GetKeys().UseKey(Key("second"));
   EXPECT_EQ(Rows(Table("Child")), Expected{"inherited hiddenString"});
 
   Reopen("second");
@@ -136,7 +138,7 @@ TEST_F(ObjectEncryptionTest, AMissingKeyStopsADeletionAndNothingElse) {
     source.CreateField("To", kTypeObjectPtr, {.target = &target, .control = control});
     Add(source, {"1"});
   }
-  Table("Locked").ChangeKey(nullptr, Key("secret"));
+  Table("Locked").GetKeys().ChangeKey(nullptr, Key("secret"));
   Reopen();
   EXPECT_EQ(CodeOf([this] { Table("Target").DeleteAllRecords(); }), kErrorWrongEncryptionKey);
   Add(Table("Target"), {"two"});
@@ -154,7 +156,7 @@ TEST_F(ObjectEncryptionTest, AMissingKeyFurtherAwayStopsTheDeletionOfAll) {
                      {.target = &Table(names[i - 1]), .control = OBL_Link::kCascade});
     Add(Table(names[i]), {"0"});
   }
-  Table("Locked").ChangeKey(nullptr, Key("secret"));
+  Table("Locked").GetKeys().ChangeKey(nullptr, Key("secret"));
   Reopen();
   Table("Target").DeleteAllRecords();  // nothing points there
   EXPECT_EQ(Table("Near").GetRecordCount(), 1u);

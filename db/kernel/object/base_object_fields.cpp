@@ -65,10 +65,6 @@ OBL_BaseObject::FieldSettings OBL_BaseObject::GetSettings(const FBL_BaseField& f
 
 // ---- The list: the fields of the root first, each table's in its order
 
-u16 OBL_BaseObject::GetFieldCount(FieldsWanted which) const {
-  return static_cast<u16>(GetFields(which).size());
-}
-
 std::vector<FBL_BaseField*> OBL_BaseObject::GetFields(FieldsWanted which) const {
   std::vector<FBL_BaseField*> fields;
   for (FBL_BaseField* const field : mFields) {
@@ -76,10 +72,6 @@ std::vector<FBL_BaseField*> OBL_BaseObject::GetFields(FieldsWanted which) const 
     fields.push_back(field);
   }
   return fields;
-}
-
-FBL_BaseField* OBL_BaseObject::GetField(u16 index) const {
-  return mFields.GetItem(index);
 }
 
 FBL_BaseField* OBL_BaseObject::FindField(const char* name) const {
@@ -90,10 +82,6 @@ FBL_BaseField* OBL_BaseObject::FindField(const char* name) const {
     if (platform::EqualIgnoringCase(field->GetName(), name)) return field;
   }
   return nullptr;
-}
-
-u16 OBL_BaseObject::FieldIndex(const FBL_BaseField* field) const {
-  return static_cast<u16>(mFields.IndexOf(field));
 }
 
 std::vector<FBL_BaseField*> OBL_BaseObject::GetOwnFields() const {
@@ -214,8 +202,8 @@ void OBL_BaseObject::DeleteForGood(FBL_BaseField* field, u16 position) {
   DropDependentMethodIndexes(field);
   const Recompiling formulas(*this);
   RemoveFromChildren(*field);
-  field->DropIndexFile(true);
-  field->DropSortHelper();
+  field->GetIndex().DropIndexFile(true);
+  field->GetIndex().DropSortHelper();
   field->DeleteFiles();
   field->DeleteItems();
   mOwnTable->RemoveField(field);
@@ -270,7 +258,7 @@ void OBL_BaseObject::DropMethodIndexes(std::vector<FBL_BaseField*> changed, bool
         continue;
       }
       changed.push_back(field);
-      if (alsoOwn) field->DropIndexFile(true);
+      if (alsoOwn) field->GetIndex().DropIndexFile(true);
     }
   }
   for (OBL_BaseObject* const child : mChildren) {

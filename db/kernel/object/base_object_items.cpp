@@ -32,10 +32,6 @@ FBL_ItemTable* OBL_BaseObject::GetItems() const {
   return mNumber >= 0 && !mIsSystemObject ? mDataBase.GetItemTable() : nullptr;
 }
 
-FBL_String OBL_BaseObject::GetParentName() const {
-  return mParent ? mParent->mName : mLostParent;
-}
-
 // ---- Items
 
 RecID OBL_BaseObject::StoreItems() {
@@ -48,8 +44,8 @@ RecID OBL_BaseObject::StoreItems() {
   items->SetIntValue(mItemRow, kItemObjectInheritance, mInheritance);
   items->SetIntValue(mItemRow, kItemObjectAbstract, mIsAbstract);
   // Without the key everything would be described as plain.
-  const bool isKeyKnown = !LacksKey();
-  if (isKeyKnown) StoreKeyItems();
+  const bool isKeyKnown = !mKeys.LacksKey();
+  if (isKeyKnown) mKeys.StoreKeyItems();
   for (FBL_BaseField* const field : GetOwnFields()) {
     if (isKeyKnown || field->GetProperties().itemRow == 0) field->StoreItems();
   }

@@ -7,6 +7,7 @@
 #include "object/formula_test_support.h"
 #include "object/object_items.h"
 #include "object/object_test_support.h"
+#include "object/sort_order.h"
 
 namespace {
 
@@ -101,7 +102,7 @@ TEST_F(InheritanceTest, ARecordHasAPartInEveryTable) {
   EXPECT_EQ(Records(driver.FindByCondition(&both).get()), (Found{2}));
   for (const char* const field : {"A", "B", "RecID"}) {
     const OBL_SortOrder order{{driver.FindField(field), false}};
-    EXPECT_EQ(Records(driver.SortRecords(driver.GetAllRecords(), order).get()), (Found{2, 1}))
+    EXPECT_EQ(Records(SortRecords(driver, driver.GetAllRecords(), order).get()), (Found{2, 1}))
         << field;
   }
 }
@@ -362,7 +363,7 @@ TEST_F(InheritanceTest, PointersOfOlderVersionsAreTakenOver) {
   Build(kOneChild);
   // Both files as the older versions left them: that of the worker knows Bob only.
   FBL_BaseField& pointer = *Table("Worker").GetOwnTable()->GetTablePtrField();
-  FBL_EmbededFile& values = *pointer.GetProperties().valueFile;
+  FBL_EmbededFile& values = *pointer.GetProperties().files.values;
   FBL_FileId id = values.GetId();
   id.position = 1;
   const RecID nowhere = 0;
@@ -472,7 +473,7 @@ TEST_F(BaseObjectTest, ReportsWhatItsFieldsFind) {
 
   FBL_BaseField* const field = object.CreateField("A", kTypeLong, {});
   Add(object, {"5"});
-  field->GetProperties().valueFile->SetLength(2);
+  field->GetProperties().files.values->SetLength(2);
   report.Clear();
   EXPECT_FALSE(object.Diagnose(report, false));
   EXPECT_TRUE(report.IsEmpty());
@@ -489,10 +490,10 @@ TEST_F(BaseObjectTest, SortsByOneFieldAfterAnother) {
   FBL_BaseField* const text = object.GetField(1);
   FBL_BaseField* const number = object.GetField(2);
 
-  Object::SortGroups groups;
+  OBL_SortGroups groups;
   groups.level = 1;
   const auto sort = [&](const OBL_SortOrder& order) {
-    return Records(object.SortRecords(object.GetAllRecords(), order, &groups).get());
+    return Records(SortRecords(object, object.GetAllRecords(), order, &groups).get());
   };
   EXPECT_EQ(sort({{text}, {number}}), (Found{2, 4, 3, 1, 5}));
   EXPECT_EQ(Records(groups.groupStarts.get()), (Found{1, 3, 5}));
@@ -506,12 +507,12 @@ TEST_F(BaseObjectTest, SortsByOneFieldAfterAnother) {
   const RecID twice[] = {5, 1, 5, 9, 3};
   auto records = std::make_unique<FBL_ArraySet>();
   records->AppendItems(twice, 5);
-  EXPECT_EQ(Records(object.SortRecords(std::move(records), {{number}}).get()), (Found{5, 3, 1}));
+  EXPECT_EQ(Records(SortRecords(object, std::move(records), {{number}}).get()), (Found{5, 3, 1}));
 
-  EXPECT_EQ(object.SortRecords(object.GetAllRecords(), {}), nullptr);
-  EXPECT_EQ(object.SortRecords(std::make_unique<FBL_BitSet>(5), {{text}}), nullptr);
+  EXPECT_EQ(SortRecords(object, object.GetAllRecords(), {}), nullptr);
+  EXPECT_EQ(SortRecords(object, std::make_unique<FBL_BitSet>(5), {{text}}), nullptr);
   text->SetFlag(kIndexByWords, false);
-  EXPECT_EQ(object.SortRecords(object.GetAllRecords(), {{text}}), nullptr);
+  EXPECT_EQ(SortRecords(object, object.GetAllRecords(), {{text}}), nullptr);
 }
 
 TEST_F(BaseObjectTest, JoinsTheConditionsOfASearch) {

@@ -4,6 +4,7 @@
 
 #include "object/crash_test_support.h"
 #include "object/object_pointer.h"
+#include "object/sort_order.h"
 
 namespace {
 
@@ -43,7 +44,7 @@ class DamageTest : public ObjectTest {
       CodeOf([&] { Rows(*object); });
       for (FBL_BaseField* const field : object->GetFields()) {
         CodeOf([&] { Find(*object, field->GetName().CString(), "> 10"); });
-        CodeOf([&] { object->SortRecords(object->GetAllRecords(), {{field}}); });
+        CodeOf([&] { SortRecords(*object, object->GetAllRecords(), {{field}}); });
       }
       CodeOf([&] {
         object->SetBlank();

@@ -19,11 +19,9 @@ void OBL_DeleteRecords::Run() {
   Notify(200);
 }
 
-// An observer may want to stop half way.
 bool OBL_DeleteRecords::GoTogether() {
-  return !IsObserved() &&
-         FBL_SecondaryIndex::AreMany(mRecords->Count(), mObject.GetRecordCount()) &&
-         mObject.StandsAlone() && !mObject.LacksKey();
+  return FBL_SecondaryIndex::AreMany(mRecords->Count(), mObject.GetRecordCount()) &&
+         mObject.StandsAlone() && !mObject.GetKeys().LacksKey();
 }
 
 void OBL_DeleteRecords::DeleteTogether() {

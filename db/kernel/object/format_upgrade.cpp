@@ -60,7 +60,7 @@ class BlobConversion {
   BlobConversion(BF_BLOB& field, FBL_DataFile& blobs)
       : mField(field),
         mBlobs(blobs),
-        mValues(*field.GetProperties().valueFile),
+        mValues(*field.GetProperties().files.values),
         mId(mValues.GetId()),
         mOld(blobs, mId, field.GetSegmentSize()) {}
 
@@ -169,7 +169,7 @@ bool OBL_DataBase::ConvertFromVersion1(bool readOnly) {
   // Texts were in another order.
   for (OBL_BaseObject* const object : GetUserObjects()) {
     for (FBL_BaseField* const field : GetOwnFields(*object)) {
-      if (field->GetTypeCode() == kTypeString) field->DropIndexFile(true);
+      if (field->GetTypeCode() == kTypeString) field->GetIndex().DropIndexFile(true);
     }
   }
   return true;
@@ -227,12 +227,12 @@ bool OBL_DataBase::UpgradeFieldStorage(OBL_BaseObject& object) {
     auto* const text = dynamic_cast<BF_VarChar*>(field);
     auto* const blob = dynamic_cast<BF_BLOB*>(field);
     if ((!text && !blob) || object.GetRecordCount() == 0) continue;
-    if (field->IsEncrypted() && !field->GetDecryptor()) {
+    if (field->GetFiles().IsEncrypted() && !field->GetFiles().GetDecryptor()) {
       isComplete = false;
     } else if (text) {
       text->UpgradeValueFile();
     } else if (auto* const file =
-                   static_cast<FBL_BLOBFile*>(blob->GetProperties().secondFile.get());
+                   static_cast<FBL_BLOBFile*>(blob->GetProperties().files.second.get());
                file && file->Exists()) {
       FBL_OpenedFile opened(*file);
       file->RepairFreedChain();
@@ -248,7 +248,7 @@ void OBL_DataBase::ConvertBLOBFiles() {
   for (OBL_BaseObject* const object : GetUserObjects()) {
     for (FBL_BaseField* const field : GetOwnFields(*object)) {
       auto* const blob = dynamic_cast<BF_BLOB*>(field);
-      if (!blob || !blob->GetProperties().valueFile) continue;
+      if (!blob || !blob->GetProperties().files.values) continue;
       fields.push_back(blob);
       hasRecords |= object->GetRecordCount() != 0;
     }
@@ -260,7 +260,7 @@ void OBL_DataBase::ConvertBLOBFiles() {
   if (!isSeparate && hasRecords) throw xFBL_CantReadDomain();
   for (BF_BLOB* const field : fields) {
     if (isSeparate) BlobConversion(*field, *blobs).Run();
-    field->GetProperties().secondFile->Create();  // nothing when it exists
+    field->GetProperties().files.second->Create();  // nothing when it exists
   }
   for (OBL_BaseObject* const object : GetUserObjects()) object->ReopenTables();
 }

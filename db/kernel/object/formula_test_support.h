@@ -28,7 +28,7 @@ class SumOfFields : public OBL_Item {
         field->CalculateMethod(part, &value);
       } else if (field->ShowsValueOf(part)) {
         if (!field->IsNull()) field->GetValue(&value);
-      } else if (part != 0 && !field->IsNullRecord(part)) {
+      } else if (part != 0 && !field->GetFiles().IsNullRecord(part)) {
         field->LoadRecord(part, &value);
       }
       sum += value;

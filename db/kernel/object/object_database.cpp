@@ -183,7 +183,7 @@ void OBL_DataBase::SetEncryption(const FBL_KeyHandle& key) {
     throw xFBL_WrongEncryptionKey();
   }
   FBL_DataBase::SetEncryption(key);
-  for (OBL_BaseObject* const object : GetUserObjects()) object->TakeDatabaseKey();
+  for (OBL_BaseObject* const object : GetUserObjects()) object->GetKeys().TakeDatabaseKey();
 }
 
 void OBL_DataBase::ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey) {
@@ -199,7 +199,7 @@ void OBL_DataBase::ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHa
 
   FBL_WholeChange change(this);
   const std::vector<OBL_BaseObject*> objects = GetUserObjects();
-  OBL_BaseObject::ReplaceCiphers(objects, oldDecryptor, encryptor, decryptor);
+  OBL_ObjectKeys::ReplaceCiphers(objects, oldDecryptor, encryptor, decryptor);
   mDataEncryptor = encryptor;
   mDataDecryptor = decryptor;
   RunForGood([&] {

@@ -161,7 +161,8 @@ TEST_F(ObjectDataBaseTest, ANewKeyIsForAllDataOrForNone) {
                                                                {"B", std::string(10'000, 'b')},
                                                                {"C", std::string(200'000, 'c')}};
   for (const auto& [name, text] : texts) Add(Create(name, {kTypeText}), {text.c_str()});
-  Table("A").ChangeKey(Key("old"), Key("new"));  // one that has the new key already keeps it
+  Table("A").GetKeys().ChangeKey(Key("old"),
+                                 Key("new"));  // one that has the new key already keeps it
   database->Flush();
 
   // Some of the files get their new form; the old one of the next can't be kept aside.
@@ -177,7 +178,7 @@ TEST_F(ObjectDataBaseTest, ANewKeyIsForAllDataOrForNone) {
 
   for (const char* const key : {"old", "new"}) {
     Reopen(key);
-    if (*key == 'o') Table("A").UseKey(Key("new"));
+    if (*key == 'o') Table("A").GetKeys().UseKey(Key("new"));
     for (const auto& [name, text] : texts) {
       ASSERT_TRUE(Table(name).FirstRecord());
       EXPECT_TRUE(*Table(name).GetField(1)->GetString(300'000) == text.c_str()) << key << name;

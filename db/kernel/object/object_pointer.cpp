@@ -271,10 +271,10 @@ void F_ObjectPTR::BeginLinkLookup(u16 fromBranch) {
   EndLinkLookup();
   RequireOwnKey();
   if (fromBranch == 1) {
-    FBL_EmbededFile* const file = mProperties->valueFile.get();
+    FBL_EmbededFile* const file = mProperties->files.values.get();
     if (file) mPrefetch.emplace(*file, 0, file->GetLength());
-  } else if (EnsureIndexBuilt()) {
-    mOpenedIndex.emplace(*GetIndex());
+  } else if (GetIndex().EnsureIndexBuilt()) {
+    mOpenedIndex.emplace(*GetIndex().GetFile());
   }
 }
 
@@ -393,7 +393,7 @@ void F_ObjectPTR::ClearPointers(RecID target) {
     if (owner->IsUnderDeletion(record) || ReadPointer(record) != target) continue;
     if (!apart) {
       apart.emplace(*this);
-      DropSortHelper();
+      GetIndex().DropSortHelper();
       mOwner->DropDependentMethodIndexes(this);
     }
     apart->GoTo(record);

@@ -168,12 +168,13 @@ TEST_F(ObjectPointerTest, NoPointerOutlivesItsRecord) {
 
 TEST_F(ObjectPointerTest, ADamagedIndexLeadsToNoOtherRecord) {
   const RecID target = 2;
-  Link().EnsureIndexBuilt();
-  for (const RecID wrong : {3u, 50'000'000u}) Link().GetIndex()->InsertRecord(wrong, &target);
+  Link().GetIndex().EnsureIndexBuilt();
+  for (const RecID wrong : {3u, 50'000'000u})
+    Link().GetIndex().GetFile()->InsertRecord(wrong, &target);
   ASSERT_TRUE(Table("Target").GoToRecord(target));
   EXPECT_TRUE(Table("Target").DeleteRecord());
   EXPECT_EQ(Rows(Table("Owner")), (Rows_{"0", "0", "0"}));
-  EXPECT_EQ(Link().GetProperties().valueFile->GetLength(), 12u);
+  EXPECT_EQ(Link().GetProperties().files.values->GetLength(), 12u);
 }
 
 }  // namespace

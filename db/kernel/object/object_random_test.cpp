@@ -8,6 +8,7 @@
 #include "object/formula_test_support.h"
 #include "object/object_pointer.h"
 #include "object/object_test_support.h"
+#include "object/sort_order.h"
 
 namespace {
 
@@ -361,8 +362,8 @@ class ObjectRandomTest : public ObjectTest, public testing::WithParamInterface<i
     const ModelField& field = OneOf(level->fields);
     if (field.type != kTypeLong) return;
     const bool ascending = Pick(2) == 0;
-    const auto sorted = Real(object).SortRecords(Real(object).GetAllRecords(),
-                                                 {{&Real(Real(object), field), ascending}});
+    const auto sorted = SortRecords(Real(object), Real(object).GetAllRecords(),
+                                    {{&Real(Real(object), field), ascending}});
     ASSERT_NE(sorted, nullptr);
     std::vector<i32> values, expected;
     for (const RecID record : sorted->Items()) {
@@ -587,14 +588,14 @@ class ObjectRandomTest : public ObjectTest, public testing::WithParamInterface<i
     } else if (const std::string old = object.key.empty() ? databaseKey : object.key;
                !databaseKey.empty() || object.key.empty()) {
       object.key = NewName('k');
-      Real(object).ChangeKey(Key(old), Key(object.key));
+      Real(object).GetKeys().ChangeKey(Key(old), Key(object.key));
     }
   }
 
   void ReopenAll() {
     Reopen(databaseKey);
     for (const auto& object : objects) {
-      if (!object->key.empty()) Real(*object).UseKey(Key(object->key));
+      if (!object->key.empty()) Real(*object).GetKeys().UseKey(Key(object->key));
     }
   }
 

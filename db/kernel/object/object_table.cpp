@@ -79,7 +79,7 @@ OBL_ObjectTable* OBL_ObjectTable::CloneFor(OBL_BaseObject& child) {
 // Older versions gave the tables of derived objects a file of their own for this field, at position
 // 1: the records added through them have their pointers only there.
 void OBL_ObjectTable::AdoptOldPointers() {
-  FBL_EmbededFile& values = *mTablePtr->GetProperties().valueFile;
+  FBL_EmbededFile& values = *mTablePtr->GetProperties().files.values;
   FBL_FileId id = values.GetId();
   id.position = 1;
   FBL_EmbededFile old(values.GetContainer(), id);
@@ -98,7 +98,7 @@ void OBL_ObjectTable::AdoptOldPointers() {
     mTablePtr->SetValue(&part);
     mTablePtr->StoreRecord(record);
   }
-  mTablePtr->DropIndexFile(true);
+  mTablePtr->GetIndex().DropIndexFile(true);
   opened.Close();
   old.Delete();
 }
@@ -106,7 +106,7 @@ void OBL_ObjectTable::AdoptOldPointers() {
 // Without their key the indexes look damaged, and would be built from values that can't be read.
 void OBL_ObjectTable::OpenOrCreate() {
   FBL_Table::OpenOrCreate();
-  if (mOwner.LacksKey()) return;
+  if (mOwner.GetKeys().LacksKey()) return;
   VerifyIndexes();
 }
 
@@ -179,7 +179,7 @@ FBL_BaseField* OBL_ObjectTable::ChangeFieldType(FBL_BaseField* field, u8 newType
   mOwner.ReplaceField(*field, *replacement);
   mDataBase.RunForGood([&] { replacement->Replace(*field); });
   replacement->SetOwner(&mOwner);
-  replacement->AttachIndex();
+  replacement->GetIndex().AttachIndex();
   return replacement;
 }
 

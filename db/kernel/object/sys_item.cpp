@@ -218,6 +218,7 @@ OBL_SysItem* OBL_SysItem::Make(OBL_DataBase& database) {
   CurrentDataBase = &database;
   std::unique_ptr<OBL_SysItemDescription> descriptions(OBL_SysItemDescription::Make(database));
   std::unique_ptr<OBL_SysItem> table(new OBL_SysItem(database, *descriptions));
+  table->GetKeys().TakeStructureKey();
   table->OnCreated();
   table->mItemDescrPtr = AttachTo(
       *table,
@@ -229,11 +230,6 @@ OBL_SysItem* OBL_SysItem::Make(OBL_DataBase& database) {
   table->OpenTables();
   (void)descriptions.release();
   return table.release();
-}
-
-void OBL_SysItem::LoadKeys() {
-  mEncryptor = mDataBase.GetStructureEncryptor();
-  mDecryptor = mDataBase.GetStructureDecryptor();
 }
 
 // ---- Where each row stands

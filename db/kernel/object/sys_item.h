@@ -24,8 +24,6 @@ class OBL_SysItemDescription : public OBL_BaseObject {
   void Update();  // adds what is missing and mends what points wrongly
   RecID FindKindRow(i32 item);
 
-  void LoadKeys() override {}  // never enciphered
-
   RecID AddRecord() override;
   bool UpdateRecord() override;
   bool DeleteRecord() override;
@@ -66,10 +64,8 @@ class OBL_SysItem : public OBL_BaseObject, public FBL_ItemTable {
   void ReplaceItemCiphers(const FBL_CipherHandle& oldDecryptor,
                           const FBL_CipherHandle& newEncryptor,
                           const FBL_CipherHandle& newDecryptor) override {
-    ReplaceCiphers(oldDecryptor, newEncryptor, newDecryptor);
+    OBL_ObjectKeys::ReplaceCiphers({this}, oldDecryptor, newEncryptor, newDecryptor);
   }
-
-  void LoadKeys() override;  // the structure's
 
   RecID AddRecord() override;
   bool UpdateRecord() override;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/error.h"
+#include "field/field_search.h"
 
 namespace {
 
@@ -44,7 +45,7 @@ void CheckOwnFormulas(OBL_BaseObject& object, const std::vector<OBL_NewValue>& v
   for (FBL_BaseField* const field : object.GetOwnTable()->GetFields()) {
     if (!field->HasMethod() || !(field->GetFlags() & kUnique)) continue;
     formulas.emplace_back(field, [field](const std::string& a, const std::string& b) {
-      return field->CompareKeys(a.data(), b.data()) < 0;
+      return field->GetIndex().CompareKeys(a.data(), b.data()) < 0;
     });
   }
   if (formulas.empty()) return;
@@ -64,7 +65,7 @@ void CheckOwnFormulas(OBL_BaseObject& object, const std::vector<OBL_NewValue>& v
       copy.field->AssignFromField(*copy.value.field);
     }
     for (auto& [field, keys] : formulas) {
-      if (field->IsMethodDirty() && field->IsTakenBeside(changing, keys)) {
+      if (field->IsMethodDirty() && IsTakenBeside(*field, changing, keys)) {
         throw xFBL_FieldIsUnique();
       }
     }

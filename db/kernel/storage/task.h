@@ -35,7 +35,6 @@ class FBL_Task {
   // Observers, which only tests set.
   void SetObserver(std::unique_ptr<FBL_Progresser> observer);  // the task's own
   void SetObserver(FBL_Progresser* observer);                  // the caller's
-  bool IsObserved() const { return mObserver != nullptr; }
   void Notify(u32 value);  // tells the observer, if any
 
   // Adds a point to the progress (100 at most) and tells the observer.

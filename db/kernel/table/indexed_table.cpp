@@ -1,6 +1,7 @@
 #include "table/indexed_table.h"
 
 #include "base/error.h"
+#include "field/field_search.h"
 
 // ---- The files
 
@@ -12,7 +13,7 @@ void FBL_IndexedTable::OpenOrCreate() {
 void FBL_IndexedTable::Create() {
   FBL_Table::Create();
   for (FBL_BaseField* const field : mFields) {
-    field->TryIndex([&] { field->CreateIndexFile(); });
+    field->GetIndex().TryIndex([&] { field->GetIndex().CreateIndexFile(); });
   }
 }
 
@@ -25,39 +26,39 @@ void FBL_IndexedTable::VerifyIndexes() {
   if (!mDataBase.ChecksIndexes()) return;
   for (FBL_BaseField* const field : mFields) {
     const auto open = [&] {
-      field->AttachIndex();
-      FBL_SecondaryIndex* const index = field->GetIndex();
+      field->GetIndex().AttachIndex();
+      FBL_SecondaryIndex* const index = field->GetIndex().GetFile();
       if (!index) return;
       FBL_OpenedFile opened(*index);
       opened.Close();
     };
-    if (!field->TryIndex(open)) field->TryIndex(open);
-    field->TryIndex([&] { field->GetSortHelper(false); });
+    if (!field->GetIndex().TryIndex(open)) field->GetIndex().TryIndex(open);
+    field->GetIndex().TryIndex([&] { field->GetIndex().GetSortHelper(false); });
   }
 }
 
 void FBL_IndexedTable::DropAllIndexes() {
-  for (FBL_BaseField* const field : mFields) field->DropIndexFile(true);
+  for (FBL_BaseField* const field : mFields) field->GetIndex().DropIndexFile(true);
 }
 
 bool FBL_IndexedTable::DropNonUniqueIndexes() {
   bool hasUnique = false;
   for (FBL_BaseField* const field : mFields) {
-    field->AttachIndex();
-    const FBL_SecondaryIndex* const index = field->GetIndex();
+    field->GetIndex().AttachIndex();
+    const FBL_SecondaryIndex* const index = field->GetIndex().GetFile();
     if (!index) continue;
     if (index->IsUnique()) {
       hasUnique = true;
     } else {
-      field->DropIndexFile(true);
-      field->GetProperties().index = nullptr;
+      field->GetIndex().DropIndexFile(true);
+      field->GetIndex().DetachIndex();
     }
   }
   return hasUnique;
 }
 
 void FBL_IndexedTable::OpenIndexes() {
-  for (FBL_BaseField* const field : mFields) field->AttachIndex();
+  for (FBL_BaseField* const field : mFields) field->GetIndex().AttachIndex();
 }
 
 // ---- Unique values
@@ -85,7 +86,7 @@ void FBL_IndexedTable::CheckUniqueFrom(u16 position) {
 RecID FBL_IndexedTable::AddRecord() {
   const RecID record = FBL_Table::AddRecord();
   for (FBL_BaseField* const field : mFields) {
-    field->TryIndex([&] { field->IndexInsert(record, true); });
+    field->GetIndex().TryIndex([&] { field->IndexInsert(record, true); });
   }
   return record;
 }
@@ -103,7 +104,7 @@ void FBL_IndexedTable::StoreChanges() {
     if (field->HasMethod() && field->IsMethodDirty()) computed.push_back(field);
   }
   for (FBL_BaseField* const field : computed) {
-    field->TryIndex([&] { field->EnsureIndexBuilt(); });
+    field->GetIndex().TryIndex([&] { field->GetIndex().EnsureIndexBuilt(); });
     field->IndexRemoveStored(mCurrentRecord);
   }
   try {
@@ -112,11 +113,11 @@ void FBL_IndexedTable::StoreChanges() {
     }
     for (FBL_BaseField* const field : computed) field->StoreRecord(mCurrentRecord);
   } catch (...) {
-    for (FBL_BaseField* const field : computed) field->GiveUpIndex();
+    for (FBL_BaseField* const field : computed) field->GetIndex().GiveUpIndex();
     throw;
   }
   for (FBL_BaseField* const field : computed) {
-    field->TryIndex([&] {
+    field->GetIndex().TryIndex([&] {
       const FBL_StoredValues formulaInput;
       field->IndexInsert(mCurrentRecord, true);
     });
@@ -127,14 +128,15 @@ void FBL_IndexedTable::DeleteRecord(bool force) {
   if (!MayChangeCurrent(!force)) return;
   for (FBL_BaseField* const field : mFields) {
     if (IsStored(*field) && field->HasChanged()) {
-      field->TryIndex([&] { field->LoadRecord(mCurrentRecord); });
+      field->GetIndex().TryIndex([&] { field->LoadRecord(mCurrentRecord); });
     }
   }
   for (FBL_BaseField* const field : mFields) field->IndexRemoveStored(mCurrentRecord);
   try {
     FBL_Table::DeleteRecord(true);
   } catch (...) {
-    for (FBL_BaseField* const field : mFields) field->GiveUpIndex();  // the record may have stayed
+    for (FBL_BaseField* const field : mFields)
+      field->GetIndex().GiveUpIndex();  // the record may have stayed
     throw;
   }
 }
@@ -142,12 +144,13 @@ void FBL_IndexedTable::DeleteRecord(bool force) {
 void FBL_IndexedTable::DeleteRecords(const FBL_BitSet& records) {
   if (records.IsEmpty() || IsReadOnly()) return;
   for (FBL_BaseField* const field : mFields) {
-    field->TryIndex([&] { field->IndexRemoveRecords(records); });
+    field->GetIndex().TryIndex([&] { field->GetIndex().IndexRemoveRecords(records); });
   }
   try {
     FBL_Table::DeleteRecords(records);
   } catch (...) {
-    for (FBL_BaseField* const field : mFields) field->GiveUpIndex();  // some records have stayed
+    for (FBL_BaseField* const field : mFields)
+      field->GetIndex().GiveUpIndex();  // some records have stayed
     throw;
   }
 }
@@ -161,7 +164,7 @@ std::unique_ptr<FBL_BitSet> FBL_IndexedTable::FindByFieldQueries() {
       field->SetPendingQuery(nullptr);  // it would join the next search
       continue;
     }
-    auto found = field->SearchByPendingQuery();
+    auto found = SearchByPendingQuery(*field);
     if (!found) continue;
     result = result ? result->Intersection(*found) : std::move(found);
   }
@@ -178,7 +181,7 @@ std::unique_ptr<FBL_BitSet> FBL_IndexedTable::FindByCondition(const SQL_Conditio
     return node->op == SQL_Condition::kAnd ? left->Intersection(*right) : left->Union(*right);
   }
   if (!node->field) throw xFBL_Exception(kErrorAssertionFailed);
-  auto found = node->field->FindByCondition(node);
+  auto found = ::FindByCondition(*node->field, node);
   if (found && node->negated) {
     found->SetBitCount(GetMaxRecID());
     found->Invert();

@@ -37,7 +37,7 @@ class IndexedTableTest : public TableTest<FBL_IndexedTable> {
  protected:
   // Overwrites a field's index from there on.
   void DamageIndex(u32 position, u32 start) {
-    FBL_SecondaryIndex& index = *Field(position).GetIndex();
+    FBL_SecondaryIndex& index = *Field(position).GetIndex().GetFile();
     FBL_OpenedFile opened(index);
     const std::vector<u8> garbage(index.GetLength() - start, 0xEE);
     index.SetPosition(start);
@@ -269,7 +269,7 @@ TEST_F(IndexedTableTest, ADamagedIndexIsMadeAnew) {
 
   DamageIndex(1, kDirectory);
   Reopen();
-  EXPECT_EQ(Field(1).GetIndex()->GetKeyCount(), 2000u);
+  EXPECT_EQ(Field(1).GetIndex().GetFile()->GetKeyCount(), 2000u);
   EXPECT_EQ(Find(1, "8").size(), 40u);
 }
 
@@ -302,8 +302,8 @@ TEST_F(IndexedTableTest, IndexesOfCalculatedFieldsFollow) {
   source = &Add<BF_LONG>("Number", u16{0});
   const auto addCalculated = [&](const char* name, u16 flag) -> BF_LONG& {
     auto& field = Add<BF_LONG>(name, u16{0});
-    field.GetProperties().valueFile->Delete();
-    field.GetProperties().valueFile = nullptr;
+    field.GetProperties().files.values->Delete();
+    field.GetProperties().files.values = nullptr;
     field.SetMethodText("Number + 1", true, true);
     field.SetFlag(flag, true);
     return field;
@@ -326,11 +326,11 @@ TEST_F(IndexedTableTest, IndexesOfCalculatedFieldsFollow) {
   EXPECT_TRUE(Find(3, "6").empty());
   EXPECT_EQ(Find(3, "401"), std::set<RecID>{5});
   source->SetFromText("500");
-  next.DropIndexFile(true);
+  next.GetIndex().DropIndexFile(true);
   table->UpdateRecord(true);
   EXPECT_TRUE(Find(2, "401").empty());
   EXPECT_EQ(Find(2, "501"), std::set<RecID>{5});
-  EXPECT_EQ(next.GetIndex()->GetKeyCount(), 20u);
+  EXPECT_EQ(next.GetIndex().GetFile()->GetKeyCount(), 20u);
 
   source->SetFromText("3");
   table->DeleteRecord(true);
@@ -347,7 +347,7 @@ TEST_F(IndexedTableTest, AddsInBulkWithoutIndexes) {
     Field(2).SetValue(&i);
     AddNumber(i / 2);
   }
-  EXPECT_EQ(Field(1).GetIndex(), nullptr);
+  EXPECT_EQ(Field(1).GetIndex().GetFile(), nullptr);
   table->OpenIndexes();
   EXPECT_EQ(Find(1, "30"), (std::set<RecID>{60, 61}));
   EXPECT_EQ(Find(2, "30"), std::set<RecID>{30});

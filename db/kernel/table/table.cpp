@@ -67,7 +67,7 @@ void FBL_Table::OpenOrCreate() {
 }
 
 void FBL_Table::Create() {
-  for (FBL_BaseField* const field : mFields) field->CreateFiles();
+  for (FBL_BaseField* const field : mFields) field->GetFiles().CreateFiles();
   mRecordFile->Create();
   FBL_OpenedFile opened(*mRecordFile);
   mRecordFile->recordCount = 0;
@@ -208,7 +208,7 @@ void FBL_Table::TakeBack(RecID record, const std::vector<FBL_BaseField*>& stored
 }
 
 bool FBL_Table::IsStored(const FBL_BaseField& field) {
-  return field.GetProperties().valueFile != nullptr;
+  return field.GetProperties().files.values != nullptr;
 }
 
 // Another table over the same records may have deleted it.

@@ -26,8 +26,8 @@ class FBL_Table : public FBL_FieldTable {
   virtual void OpenOrCreate();
   virtual void Create();
   virtual void Drop();
-  virtual void Open();  // fields that can't be opened are left as the failure left them
-  virtual void Close();
+  void Open();  // fields that can't be opened are left as the failure left them
+  void Close();
   void Reopen();
   void Flush();
 
@@ -49,7 +49,7 @@ class FBL_Table : public FBL_FieldTable {
   // Those of a set, which must be there, whoever has locked them. Ends where DeleteRecord would end
   // with the last of them.
   virtual void DeleteRecords(const FBL_BitSet& records);
-  virtual void DeleteAllRecords();
+  void DeleteAllRecords();
 
   virtual bool FirstRecord();
   virtual bool LastRecord();

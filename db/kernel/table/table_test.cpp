@@ -39,7 +39,7 @@ TEST_F(PlainTableTest, FillsHolesAndShrinks) {
   ExpectCounts(1, 1);
   EXPECT_EQ(table->GetCurrentRecord(), 1u);
   EXPECT_EQ(Number(), 10);
-  EXPECT_EQ(Field(1).GetProperties().valueFile->GetLength(), 4u);
+  EXPECT_EQ(Field(1).GetProperties().files.values->GetLength(), 4u);
 
   EXPECT_EQ(AddNumber(5), 2u);
   EXPECT_EQ(AddNumber(6), 3u);
@@ -165,7 +165,7 @@ TEST_F(PlainTableTest, MovesOntoUnreadableValuesWhenTolerant) {
   Add<BF_STRING>("Name", u16{10}, u16{0});
   Field(2).SetFromText("one");
   AddNumbers(3);
-  Field(1).GetProperties().valueFile->SetLength(6);
+  Field(1).GetProperties().files.values->SetLength(6);
   table->FirstRecord();
   EXPECT_TRUE(table->NextRecord(true));
   EXPECT_EQ(table->GetCurrentRecord(), 2u);
@@ -193,7 +193,7 @@ TEST_F(PlainTableTest, AFailingAdditionLeavesNoRecord) {
   ExpectCounts(2, 2);
   EXPECT_EQ(table->GetCurrentRecord(), 2u);
   EXPECT_TRUE(Field(1).FindNulls()->IsEmpty());
-  EXPECT_EQ(Field(1).GetProperties().valueFile->GetLength(), 8u);
+  EXPECT_EQ(Field(1).GetProperties().files.values->GetLength(), 8u);
   full.isFull = false;
   EXPECT_EQ(table->AddRecord(), 3u);
   EXPECT_EQ(Field(1).FindNulls()->Count(), 1u);

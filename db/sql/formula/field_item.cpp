@@ -35,7 +35,7 @@ const u8* OBL_Item_Field::ReadValue(RecID record) {
   } else if (mField.IsMethod()) {
     mIsNull = !mField.CalculateMethod(part, mValue.data()) && isNullable;
   } else {
-    mIsNull = isNullable && (part == 0 || mField.IsNullRecord(part));
+    mIsNull = isNullable && (part == 0 || mField.GetFiles().IsNullRecord(part));
     if (part != 0 && !mIsNull) mField.LoadRecord(part, mValue.data());
   }
   return mIsNull ? nullptr : mValue.data();

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/error.h"
+#include "field/field_search.h"
 #include "field/formula.h"
 #include "object/unique_formulas.h"
 #include "query/join_set_builder.h"

@@ -13,6 +13,7 @@
 #include "field/string_field.h"
 #include "field/text_field.h"
 #include "field/value_scan.h"
+#include "object/sort_order.h"
 
 namespace {
 
@@ -213,10 +214,10 @@ class TextRanker {
   std::vector<Alike> FindRuns() {
     auto set = std::make_unique<FBL_BitSet>(mRecords.back());
     for (const RecID record : mRecords) set->Add(record);
-    OBL_BaseObject::SortGroups groups;
+    OBL_SortGroups groups;
     groups.level = 1;
-    const auto sorted = const_cast<OBL_BaseObject&>(mObject).SortRecords(
-        std::move(set), {{&mField, true}}, &groups);
+    const auto sorted = SortRecords(const_cast<OBL_BaseObject&>(mObject), std::move(set),
+                                    {{&mField, true}}, &groups);
     std::vector<Alike> runs;
     if (!sorted || sorted->Count() != mRecords.size() || !groups.groupStarts) {
       mHasIndex = false;

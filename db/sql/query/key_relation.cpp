@@ -66,7 +66,8 @@ class OBL_RdbRelation::Side {
     if (IsRecID()) return;
     if (IsByWords()) return CollectTexts();
     if (!(field->GetFlags() & kIndexed)) field->SetFlag(kIndexed, true);
-    if (field->EnsureIndexBuilt() && field->GetIndex()) mOpenedIndex.emplace(*field->GetIndex());
+    if (field->GetIndex().EnsureIndexBuilt() && field->GetIndex().GetFile())
+      mOpenedIndex.emplace(*field->GetIndex().GetFile());
   }
   void EndSearch() {
     mOpenedIndex.reset();
@@ -76,7 +77,7 @@ class OBL_RdbRelation::Side {
 
   void BeginRead() {
     field->RequireOwnKey();
-    FBL_EmbededFile* const file = field->GetProperties().valueFile.get();
+    FBL_EmbededFile* const file = field->GetProperties().files.values.get();
     if (file) mPrefetch.emplace(*file, 0, file->GetLength());
   }
 
