@@ -54,7 +54,7 @@ ScriptString LinkName(const ScriptString& name, const SemRef& parameters) {
 }
 
 // Arrays always belong to the caller. So do the objects that a function gets, if it runs nothing
-// that could let go of them.
+// that could let go of them: it may call itself, since that wouldn't do it either.
 bool IsBorrowed(const TypeDescriptor& parameter, bool mayRunProgram) {
   return parameter.Is(TypeKind::kArray) || (parameter.Is(TypeKind::kObject) && !mayRunProgram);
 }
@@ -187,14 +187,15 @@ SemRef TranslateFunctionEnd(const SemRef& name, const SemRef& scopeNumber, const
   const ScriptString linkName = LinkName(ownName, handles.empty() ? all : SemRef());
 
   auto code = MakeRef<SemCode>();
-  code->Emit(IROpcode::Label, NameOperand(linkName));
+  const IROperand label = NameOperand(linkName);
+  code->Emit(IROpcode::Label, label);
   code->Emit(IROpcode::Symbl, scopeNumber->GetOperand());
   SimpleVector<SemRef> variables;
   for (const SemRef& parameter : Elements(all)) variables.Append(LookupIdentifier(parameter));
   const auto casts = MakeRef<SemCode>();
   EmitParameterCasts(ownName, linkName, {variables.begin(), variables.end()}, *casts);
   const bool mayRunProgram = !handles.empty() || MayRunProgram(casts) ||
-                             MayRunProgram(localDeclarations) || MayRunProgram(statements) ||
+                             MayRunProgram(localDeclarations) || MayRunProgram(statements, label) ||
                              MayRunProgram(catchClauses);
   for (std::int32_t i = variables.Count() - 1; i >= 0; i--) {
     code->Emit(IROpcode::GetP, EmptyOperand, EmptyOperand, variables[i]->GetOperand());
