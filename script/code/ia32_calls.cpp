@@ -91,7 +91,7 @@ void IA32CodeGenerator::TranslateCatch(const IROperand& slot, const IROperand& e
     ForgetAll();
     // Normal flow finds no exception in the slot, unless it comes from an earlier Catch like this.
     const std::int32_t begin = mNext;
-    if (mFunction.handlers.empty() && HasNothingToCleanUp(*mProgram, mCurrent)) {
+    if (mFunction.handlers.empty() && IsForExceptions(*mProgram, mCurrent)) {
       const IROperand& done = (*mProgram)[mNext].c;
       while (!((*mProgram)[mNext].opcode == IROpcode::Label && (*mProgram)[mNext].a == done))
         mNext++;

@@ -64,7 +64,10 @@ void IA32CodeGenerator::EndFunction() {
   mFunction.kept |= kSaved & ~mFunction.used;  // too late to save them
   EmitDetours();
   const std::int32_t next = mNext;
-  for (Handler& handler : mFunction.handlers) EmitHandler(handler);
+  for (std::size_t i = 0; i < mFunction.handlers.size(); i++) {  // they can have handlers, too
+    Handler handler = std::move(mFunction.handlers[i]);
+    EmitHandler(handler);
+  }
   mNext = next;
   EmitTextDetours();
   PatchJumps();

@@ -14,6 +14,7 @@
 #include "translate/handled_events.h"
 #include "translate/operands.h"
 #include "translate/references.h"
+#include "translate/short_lived.h"
 #include "translate/translators.h"
 #include "translate/value_opcodes.h"
 
@@ -143,16 +144,20 @@ SemRef CatchEachRelease(const SemRef& cleanUp) {
 
 // The clean-up, and the result, which nothing must follow but the return.
 void EmitReturn(std::span<const SemRef> parameters, bool mayRunProgram, SemCode& code) {
-  const TypeDescriptor result = CurrentContext->returnType;
-  SemRef borrowed;
+  const Scope& scope = *CurrentContext->currentScope;
+  SemRef kept;
   for (const SemRef& parameter : parameters) {
-    if (!IsBorrowed(parameter->GetType(), mayRunProgram)) continue;
-    borrowed = ValueListAppend(borrowed, parameter);
+    if (IsBorrowed(parameter->GetType(), mayRunProgram)) kept = ValueListAppend(kept, parameter);
   }
-  SemRef cleanUp = FinalizeScope(*CurrentContext->currentScope, borrowed);
-  if (!result.Is(TypeKind::kNone)) cleanUp = CatchEachRelease(cleanUp);
-  code.Append(TranslateDefaultHandler(cleanUp));
-  if (!result.Is(TypeKind::kNone)) {
+  const SemRef cleanUp = FinalizeScope(scope, kept);
+  const SemRef normal =
+      FinalizeScope(scope, ValueListAppend(kept, FindShortLived(code.GetInstructions())));
+  if (CurrentContext->returnType.Is(TypeKind::kNone)) {
+    code.Append(TranslateDefaultHandler(cleanUp, normal));
+  } else {
+    const bool isNormalEmpty = normal->AsCode()->GetInstructions().IsEmpty();
+    code.Append(
+        TranslateDefaultHandler(CatchEachRelease(cleanUp), isNormalEmpty ? normal : SemRef()));
     code.Emit(IROpcode::Rval, ResultVariable()->GetOperand());
   }
   code.Emit(IROpcode::Retrn);
