@@ -69,6 +69,7 @@ void IA32CodeGenerator::TranslateCall(const IRInstruction& instruction) {
 }
 
 // A Return of a number leaves it in eax and goes to the exit, where there is nothing to clean up.
+// The exit stands right behind the last one.
 bool IA32CodeGenerator::TranslateReturn(const IRInstruction& store) {
   const TypeKind kind = store.c.GetType().kind;
   const IRInstruction& jump = (*mProgram)[mNext];
@@ -76,8 +77,12 @@ bool IA32CodeGenerator::TranslateReturn(const IRInstruction& store) {
   if (kind != TypeKind::kInteger && kind != TypeKind::kBoolean) return false;
   if (mUses->ResultAt(jump.c.GetValue().GetInteger()) != store.c.GetSymbol().Get()) return false;
   LoadCopyInto(kEax, store.a);
-  mFunction.returns.push_back(EmitJmp());
   mNext++;
+  if (IsNext(jump.c)) {
+    EmitExit();
+  } else {
+    mFunction.returns.push_back(EmitJmp());
+  }
   return true;
 }
 
@@ -91,7 +96,7 @@ void IA32CodeGenerator::TranslateCatch(const IROperand& slot, const IROperand& e
     ForgetAll();
     // Normal flow finds no exception in the slot, unless it comes from an earlier Catch like this.
     const std::int32_t begin = mNext;
-    if (mFunction.handlers.empty() && HasNothingToCleanUp(*mProgram, mCurrent)) {
+    if (mFunction.handlers.empty() && IsForExceptions(*mProgram, mCurrent)) {
       const IROperand& done = (*mProgram)[mNext].c;
       while (!((*mProgram)[mNext].opcode == IROpcode::Label && (*mProgram)[mNext].a == done))
         mNext++;

@@ -59,12 +59,13 @@ void IA32CodeGenerator::BeginFunction(const ScriptString& name, std::int32_t num
 // runs stands behind the return.
 void IA32CodeGenerator::EndFunction() {
   EmitResult();
-  for (const std::uint32_t jump : mFunction.returns) PatchJumpToHere(jump);
   EmitExit();
-  mFunction.kept |= kSaved & ~mFunction.used;  // too late to save them
   EmitDetours();
   const std::int32_t next = mNext;
-  for (Handler& handler : mFunction.handlers) EmitHandler(handler);
+  for (std::size_t i = 0; i < mFunction.handlers.size(); i++) {  // they can have handlers, too
+    Handler handler = std::move(mFunction.handlers[i]);
+    EmitHandler(handler);
+  }
   mNext = next;
   EmitTextDetours();
   PatchJumps();
@@ -91,7 +92,10 @@ std::vector<Register> IA32CodeGenerator::SavedRegisters() const {
   return saved;
 }
 
+// No register can be saved any more that wasn't used before.
 void IA32CodeGenerator::EmitExit() {
+  for (const std::uint32_t jump : std::exchange(mFunction.returns, {})) PatchJumpToHere(jump);
+  mFunction.kept |= kSaved & ~mFunction.used;
   const std::vector<Register> saved = SavedRegisters();
   for (auto which = saved.rbegin(); which != saved.rend(); which++) EmitPopReg(*which);
   EmitLeave();

@@ -2,20 +2,7 @@
 
 #include <unordered_set>
 
-bool IsNilTest(const IRCode& program, std::int32_t index) {
-  if (index + kNilTestLength > program.Count()) return false;
-  const IRInstruction& test = program[index];
-  const IRInstruction& call = program[index + 1];
-  const IRInstruction& label = program[index + 2];
-  return test.opcode == IROpcode::IfNEi && !test.a.IsConstant() &&
-         test.a.GetType().Is(TypeKind::kObject) && call.opcode == IROpcode::Intrn &&
-         call.a.GetValue().GetInteger() ==
-             static_cast<std::int32_t>(RuntimeRoutine::RuntimeNilObject) &&
-         label.opcode == IROpcode::Label &&
-         label.a.GetValue().GetInteger() == test.c.GetValue().GetInteger();
-}
-
-bool HasNothingToCleanUp(const IRCode& program, std::int32_t index) {
+bool IsForExceptions(const IRCode& program, std::int32_t index) {
   if (index + 1 >= program.Count()) return false;
   const IRInstruction& handler = program[index];
   const IRInstruction& test = program[index + 1];
@@ -51,12 +38,12 @@ void VariableUses::FindLoops(const IRCode& program) {
   }
 }
 
-// end: Catch slot; IfEQi slot, 0 -> done; pass the exception on; done: Rval result
+// end: Catch slot; IfEQi slot, 0 -> normal; what only exceptions need; normal: Rval result
 void VariableUses::FindResults(const IRCode& program) {
   std::int32_t end = 0;
   for (std::int32_t i = 2; i < program.Count(); i++) {
     const IRInstruction& instruction = program[i];
-    if (HasNothingToCleanUp(program, i - 1)) {
+    if (IsForExceptions(program, i - 1)) {
       end = program[i - 2].opcode == IROpcode::Label ? program[i - 2].a.GetValue().GetInteger() : 0;
     } else if (instruction.opcode == IROpcode::Retrn) {
       end = 0;

@@ -41,15 +41,9 @@ struct VariableUse {
   std::int32_t block = -1;
 };
 
-// Whether a test for nil begins with this instruction:
-//   IfNEi object, 0 -> there; Intrn RuntimeNilObject; there:
-// Nothing else jumps there, so that the three are one step and not the end of a block.
-bool IsNilTest(const IRCode& program, std::int32_t index);
-inline constexpr std::int32_t kNilTestLength = 3;
-
-// Whether the function's last Catch, at this instruction, has only to pass exceptions on:
-//   Catch slot; IfEQi slot, 0 -> done; pass it on; done:
-bool HasNothingToCleanUp(const IRCode& program, std::int32_t index);
+// Whether only exceptions need what follows the function's last Catch, at this instruction:
+//   Catch slot; IfEQi slot, 0 -> normal; clean up and pass it on; normal:
+bool IsForExceptions(const IRCode& program, std::int32_t index);
 
 // Of all variables, found by going through the program once.
 class VariableUses {

@@ -133,3 +133,16 @@ bool IsFunctionBlock(const IRCode& code) {
   return code.Count() > 1 && code[0].opcode == IROpcode::Label && code[0].a.IsConstant() &&
          code[0].a.GetType().Is(TypeKind::kString);
 }
+
+bool IsNilTest(const IRCode& program, std::int32_t index) {
+  if (index + kNilTestLength > program.Count()) return false;
+  const IRInstruction& test = program[index];
+  const IRInstruction& call = program[index + 1];
+  const IRInstruction& label = program[index + 2];
+  return test.opcode == IROpcode::IfNEi && !test.a.IsConstant() &&
+         test.a.GetType().Is(TypeKind::kObject) && call.opcode == IROpcode::Intrn &&
+         call.a.GetValue().GetInteger() ==
+             static_cast<std::int32_t>(RuntimeRoutine::RuntimeNilObject) &&
+         label.opcode == IROpcode::Label &&
+         label.a.GetValue().GetInteger() == test.c.GetValue().GetInteger();
+}

@@ -218,3 +218,9 @@ class IRCode {
 
 // Whether this is the code of a function, not of the main program.
 bool IsFunctionBlock(const IRCode& code);
+
+// Whether a test for nil begins with this instruction:
+//   IfNEi object, 0 -> there; Intrn RuntimeNilObject; there:
+// Nothing else jumps there, so that the three are one step and not the end of a block.
+bool IsNilTest(const IRCode& program, std::int32_t index);
+inline constexpr std::int32_t kNilTestLength = 3;

@@ -7,16 +7,10 @@
 
 namespace {
 
-// count                            Store 0 -> count, but a field is 0 in a new object
-void DeclarePlainVariable(const SemRef& name, const SemRef& type, SemCode& code) {
-  const TypeDescriptor variable = type->GetType();
-  name->SetType(variable);
+// No code: frames, the data of a program and new objects are 0 at first, and a Dim runs only once.
+void DeclarePlainVariable(const SemRef& name, const SemRef& type) {
+  name->SetType(type->GetType());
   DeclareUnique(name);
-  if (CurrentContext->currentScope->GetKind() == ScopeKind::kClass) return;
-  const IROperand start = IsFloatingKind(variable.kind)
-                              ? IROperand::FromConstant(ConstValue::OfDouble(0), TypeKind::kDouble)
-                              : OperandZero;
-  code.Emit(IROpcode::Store, start, EmptyOperand, LookupIdentifier(name)->GetOperand());
 }
 
 }  // namespace
@@ -33,7 +27,7 @@ SemRef TranslateDimStatement(const SemRef& names, const SemRef& type) {
     SimpleVector<SemRef> bounds;
     while (i < parts.size() && !parts[i]->IsIdentifier()) bounds.Append(parts[i++]);
     if (bounds.IsEmpty()) {
-      DeclarePlainVariable(name, type, code);
+      DeclarePlainVariable(name, type);
     } else {
       TranslateArrayDeclaration(name, bounds, type, code);
     }

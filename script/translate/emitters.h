@@ -101,5 +101,6 @@ void FinishJumps(IRCode& statements);
 // Exceptions.
 
 // The clean-up of a function, run also when an exception passes through it, which then goes on to
-// the caller.
-SemRef TranslateDefaultHandler(const SemRef& cleanUp);
+// the caller. Where normal flow has less to release, that can be given, too. Nothing takes
+// exceptions from there.
+SemRef TranslateDefaultHandler(const SemRef& cleanUp, const SemRef& normalCleanUp = {});

@@ -81,14 +81,20 @@ SemRef TranslateCatch(SemRef statements, const SemRef& name, const SemRef& type)
 // everything is released, the function's result included.
 //
 //   Catch slot; <clean-up>; slot is nil: DONE; clear the result; reraise slot; unlock slot; DONE
-SemRef TranslateDefaultHandler(const SemRef& cleanUp) {
+//
+// With a clean-up of its own for normal flow:
+//
+//   Catch slot; slot is nil: NORMAL; <clean-up>; ...; unlock slot; Jump DONE
+//   NORMAL; <clean-up>; DONE
+SemRef TranslateDefaultHandler(const SemRef& cleanUp, const SemRef& normalCleanUp) {
   auto code = MakeRef<SemCode>();
   const SmartRef<Symbol>& result = CurrentContext->currentScope->resultSlot;
   const IROperand slot = ExceptionSlot();
-  const IROperand done = NewLabel();
+  const IROperand normal = NewLabel();
   code->Emit(IROpcode::Catch, slot);
-  code->Append(cleanUp);
-  code->Emit(IROpcode::IfEQi, slot, OperandZero, done);
+  if (!normalCleanUp) code->Append(cleanUp);
+  code->Emit(IROpcode::IfEQi, slot, OperandZero, normal);
+  if (normalCleanUp) code->Append(cleanUp);
   if (result && IsCounted(result->GetType().kind)) {
     DropReference({result, result->GetType()}, *code);
   } else if (result) {
@@ -96,6 +102,14 @@ SemRef TranslateDefaultHandler(const SemRef& cleanUp) {
   }
   code->CallRoutine(RuntimeRoutine::RuntimeReraiseException, {slot});
   code->CallRoutine(RuntimeRoutine::RuntimeUnlockObject, {slot});
+  if (!normalCleanUp || normalCleanUp->AsCode()->GetInstructions().IsEmpty()) {
+    code->Emit(IROpcode::Label, normal);
+    return code;
+  }
+  const IROperand done = NewLabel();
+  code->Emit(IROpcode::Jump, EmptyOperand, EmptyOperand, done);
+  code->Emit(IROpcode::Label, normal);
+  code->Append(normalCleanUp);
   code->Emit(IROpcode::Label, done);
   return code;
 }

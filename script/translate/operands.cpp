@@ -33,14 +33,16 @@ bool MayRunProgram(const IRInstruction& instruction) {
   }
 }
 
-bool MayRunProgram(const SemRef& values) {
+bool MayRunProgram(const SemRef& values, const IROperand& harmless) {
   const std::span<const SemRef> elements = Elements(values);
-  return std::any_of(elements.begin(), elements.end(), [](const SemRef& value) {
+  return std::any_of(elements.begin(), elements.end(), [&](const SemRef& value) {
     const SemCode* const code = value ? value->AsCode() : nullptr;
     if (!code) return false;
     const IRCode& instructions = code->GetInstructions();
-    return std::any_of(instructions.begin(), instructions.end(),
-                       [](const IRInstruction& instruction) { return MayRunProgram(instruction); });
+    return std::any_of(instructions.begin(), instructions.end(), [&](const IRInstruction& each) {
+      const bool isHarmless = each.opcode == IROpcode::Call && each.a == harmless;
+      return !isHarmless && MayRunProgram(each);
+    });
   });
 }
 

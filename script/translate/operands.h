@@ -9,8 +9,8 @@ SemRef TakeOperand(const SemRef& value, SemCode& code);
 
 // Whether code of the program may run while these are computed: a procedure, or the destructor of
 // an object that is released on the way. Then nothing that is only borrowed is sure to live on, and
-// elements may lie elsewhere. An array's Pop counts, too.
-bool MayRunProgram(const SemRef& values);
+// elements may lie elsewhere. An array's Pop counts, too. Calls of the function `harmless` don't.
+bool MayRunProgram(const SemRef& values, const IROperand& harmless = EmptyOperand);
 bool MayRunProgram(const IRInstruction& instruction);
 
 // Reads the object behind a ByRef value, still borrowed. Other values are given back.

@@ -14,6 +14,7 @@
 #include "translate/handled_events.h"
 #include "translate/operands.h"
 #include "translate/references.h"
+#include "translate/short_lived.h"
 #include "translate/translators.h"
 #include "translate/value_opcodes.h"
 
@@ -54,7 +55,7 @@ ScriptString LinkName(const ScriptString& name, const SemRef& parameters) {
 }
 
 // Arrays always belong to the caller. So do the objects that a function gets, if it runs nothing
-// that could let go of them.
+// that could let go of them: it may call itself, since that wouldn't do it either.
 bool IsBorrowed(const TypeDescriptor& parameter, bool mayRunProgram) {
   return parameter.Is(TypeKind::kArray) || (parameter.Is(TypeKind::kObject) && !mayRunProgram);
 }
@@ -143,16 +144,20 @@ SemRef CatchEachRelease(const SemRef& cleanUp) {
 
 // The clean-up, and the result, which nothing must follow but the return.
 void EmitReturn(std::span<const SemRef> parameters, bool mayRunProgram, SemCode& code) {
-  const TypeDescriptor result = CurrentContext->returnType;
-  SemRef borrowed;
+  const Scope& scope = *CurrentContext->currentScope;
+  SemRef kept;
   for (const SemRef& parameter : parameters) {
-    if (!IsBorrowed(parameter->GetType(), mayRunProgram)) continue;
-    borrowed = ValueListAppend(borrowed, parameter);
+    if (IsBorrowed(parameter->GetType(), mayRunProgram)) kept = ValueListAppend(kept, parameter);
   }
-  SemRef cleanUp = FinalizeScope(*CurrentContext->currentScope, borrowed);
-  if (!result.Is(TypeKind::kNone)) cleanUp = CatchEachRelease(cleanUp);
-  code.Append(TranslateDefaultHandler(cleanUp));
-  if (!result.Is(TypeKind::kNone)) {
+  const SemRef cleanUp = FinalizeScope(scope, kept);
+  const SemRef normal =
+      FinalizeScope(scope, ValueListAppend(kept, FindShortLived(code.GetInstructions())));
+  if (CurrentContext->returnType.Is(TypeKind::kNone)) {
+    code.Append(TranslateDefaultHandler(cleanUp, normal));
+  } else {
+    const bool isNormalEmpty = normal->AsCode()->GetInstructions().IsEmpty();
+    code.Append(
+        TranslateDefaultHandler(CatchEachRelease(cleanUp), isNormalEmpty ? normal : SemRef()));
     code.Emit(IROpcode::Rval, ResultVariable()->GetOperand());
   }
   code.Emit(IROpcode::Retrn);
@@ -187,14 +192,15 @@ SemRef TranslateFunctionEnd(const SemRef& name, const SemRef& scopeNumber, const
   const ScriptString linkName = LinkName(ownName, handles.empty() ? all : SemRef());
 
   auto code = MakeRef<SemCode>();
-  code->Emit(IROpcode::Label, NameOperand(linkName));
+  const IROperand label = NameOperand(linkName);
+  code->Emit(IROpcode::Label, label);
   code->Emit(IROpcode::Symbl, scopeNumber->GetOperand());
   SimpleVector<SemRef> variables;
   for (const SemRef& parameter : Elements(all)) variables.Append(LookupIdentifier(parameter));
   const auto casts = MakeRef<SemCode>();
   EmitParameterCasts(ownName, linkName, {variables.begin(), variables.end()}, *casts);
   const bool mayRunProgram = !handles.empty() || MayRunProgram(casts) ||
-                             MayRunProgram(localDeclarations) || MayRunProgram(statements) ||
+                             MayRunProgram(localDeclarations) || MayRunProgram(statements, label) ||
                              MayRunProgram(catchClauses);
   for (std::int32_t i = variables.Count() - 1; i >= 0; i--) {
     code->Emit(IROpcode::GetP, EmptyOperand, EmptyOperand, variables[i]->GetOperand());

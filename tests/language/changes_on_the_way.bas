@@ -31,6 +31,33 @@ End Class
 
 Dim root As Node
 
+// Methods that call themselves hold their object only where that is needed.
+Dim first As Link
+
+Class Link
+  Public Following As Link
+  Public Value As Integer
+
+  Function Total() As Integer
+    If Following = Nil Then
+      Return Value
+    End If
+    Return Following.Total + Value
+  End Function
+
+  Function CutOff(depth As Integer) As Integer
+    If depth = 0 Then
+      first = Link(Nil)
+      Return Value
+    End If
+    Return Following.CutOff(depth - 1) + Value
+  End Function
+
+  Sub ~Link()
+    Print "-" + Str(Value)
+  End Sub
+End Class
+
 Function Clear() As Integer
   root = Node(Nil)
   Return 1
@@ -93,3 +120,9 @@ If root.Itself.Flag Then
 End If
 root = Node(Nil)                          // expect: -root | -child | -other
 Print "end"                               // expect: end
+first = New Link
+first.Value = 1
+first.Following = New Link
+first.Following.Value = 2
+Print Str(first.Total)                    // expect: 3
+Print Str(first.CutOff(1))                // expect: -1 | -2 | 3

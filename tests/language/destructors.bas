@@ -51,6 +51,17 @@ Class Failing
   End Sub
 End Class
 
+// Its constructor is left by an exception, so that nobody gets the object.
+Class Unfinished
+  Inherits Item
+
+  Sub Unfinished()
+    Dim missing As Item
+    name = "unfinished"
+    Print missing.name
+  End Sub
+End Class
+
 Class Plain                 // error 40
   Sub ~Plain(x As Integer)  // with it
   End Sub                   // with it
@@ -80,6 +91,19 @@ Exception e As NilObjectException
   Print "caught"
 End Sub
 
+Sub MakeUnfinished()
+  Dim x As Item
+  x = New Item("before")
+  x.inner = New Unfinished
+  Print "never"
+End Sub
+
+Sub TryUnfinished()
+  MakeUnfinished
+Exception e As NilObjectException
+  Print "caught"
+End Sub
+
 a = New Item("a")
 b = a
 a = Item(Nil)
@@ -104,3 +128,5 @@ k.items.Append(New Item("1"))
 k = Keeper(Nil)                 // expect: keeper | -watched | -kept | -0 | -1
 
 DropFailing             // expect: -inner | caught
+
+TryUnfinished           // expect: -unfinished | -before | caught
