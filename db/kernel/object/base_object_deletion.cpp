@@ -47,8 +47,8 @@ class OBL_BaseObject::Deletion {
   // Whether records that must go with all of this object's, or change, can't be read. What goes may
   // lead on to others.
   bool LacksKeyForAll() const {
-    std::set<const OBL_BaseObject*> above;
-    return LacksKeyBelow(above);
+    std::set<const OBL_BaseObject*> asked;
+    return LacksKeyBelow(asked);
   }
 
   void DeleteOwnRecord(RecID record) const {
@@ -117,22 +117,19 @@ class OBL_BaseObject::Deletion {
   };
 
  private:
-  bool LacksKeyBelow(std::set<const OBL_BaseObject*>& above) const {
-    if (mObject.GetRecordCount() == 0 || above.contains(&mObject)) return false;
-    if (mObject.mKeys.LacksKey()) return true;
-    above.insert(&mObject);
+  bool LacksKeyBelow(std::set<const OBL_BaseObject*>& asked) const {
+    if (mObject.GetRecordCount() == 0 || !asked.insert(&mObject).second) return false;
     const auto& children = mObject.mChildren;
     const auto& links = mObject.mLinks;
-    const bool lacksKey =
-        std::any_of(children.begin(), children.end(),
-                    [&](OBL_BaseObject* child) { return Deletion(*child).LacksKeyBelow(above); }) ||
-        std::any_of(links.begin(), links.end(),
-                    [&](OBL_Link* link) { return LacksKeyBehind(*link, above); });
-    above.erase(&mObject);
-    return lacksKey;
+    return mObject.mKeys.LacksKey() ||
+           std::any_of(
+               children.begin(), children.end(),
+               [&](OBL_BaseObject* child) { return Deletion(*child).LacksKeyBelow(asked); }) ||
+           std::any_of(links.begin(), links.end(),
+                       [&](OBL_Link* link) { return LacksKeyBehind(*link, asked); });
   }
 
-  bool LacksKeyBehind(OBL_Link& link, std::set<const OBL_BaseObject*>& above) const {
+  bool LacksKeyBehind(OBL_Link& link, std::set<const OBL_BaseObject*>& asked) const {
     for (u16 branch = 1; branch <= link.BranchCount(); ++branch) {
       OBL_BaseObject* const other = link.BranchTable(static_cast<u16>(3 - branch));
       if (link.BranchTable(branch) != &mObject || !other || other->GetRecordCount() == 0) continue;
@@ -141,8 +138,10 @@ class OBL_BaseObject::Deletion {
       OBL_Link::BranchKind kind = OBL_Link::kMany;
       OBL_Link::DeletionControl control = OBL_Link::kSetNull;
       link.GetBranchInfo(branch, kind, control);
-      if (control == OBL_Link::kCascade && Deletion(*other).LacksKeyBelow(above) &&
-          !link.LinkedRecordSet(branch)->IsEmpty()) {
+      // Each object is asked once, so a link that leads no record there mustn't be the one to do
+      // it.
+      if (control == OBL_Link::kCascade && !asked.contains(other) &&
+          !link.LinkedRecordSet(branch)->IsEmpty() && Deletion(*other).LacksKeyBelow(asked)) {
         return true;
       }
     }
