@@ -118,7 +118,6 @@ class FBL_BaseField {
   virtual void LoadOldValue();
   virtual bool IsChanged();  // the current value differs from the one kept
   void FreeOldValue();
-  bool HasOldValue() const { return mHasOldValue; }
 
   // ---- Flags and properties. With store the change is written to the system items
   u16 GetFlags() const { return mProperties->flags; }

@@ -101,7 +101,6 @@ TEST_F(BaseFieldTest, TextsNullsAndTheOldValue) {
   field.SetNull(true);
   EXPECT_TRUE(field.IsChanged());
   field.FreeOldValue();
-  EXPECT_FALSE(field.HasOldValue());
 
   field.ClearFlag(kNullable, true);
   field.SetNull(true);

@@ -57,7 +57,6 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   bool IsReadOnly() const { return !mOwnTable || mOwnTable->IsReadOnly(); }
   OBL_BaseObject* GetParent() const { return mParent; }
   Inheritance GetInheritance() const { return mInheritance; }
-  bool IsAbstract() const { return mIsAbstract; }
   // The stored name of its parent leads nowhere: it keeps its own fields and records.
   bool HasLostParent() const { return !mLostParent.IsEmpty(); }
   bool IsSystemObject() const { return mIsSystemObject; }
