@@ -28,7 +28,7 @@ class FBL_BaseField {
  public:
   FBL_BaseField(const FBL_BaseField&) = delete;
   FBL_BaseField& operator=(const FBL_BaseField&) = delete;
-  virtual ~FBL_BaseField();  // takes itself out of no list: the table does that
+  virtual ~FBL_BaseField();  // its table must have let go of it
 
   const FBL_String& GetName() const { return mProperties->name; }
   u8 GetTypeCode() const { return mProperties->typeCode; }
@@ -71,13 +71,12 @@ class FBL_BaseField {
   virtual void BeginManyChanges() {}  // for FBL_ManyChanges
   virtual void EndManyChanges() {}
 
-  // ---- Records and the index
-  // Stores the current value in place of that of the record, the current one, unless they are
-  // equal, and keeps the index in step if it is to. Returns whether the value was another one.
+  // ---- Changing a stored record, and the index with it
+  // Stores the current value for the record, which is the current one. Returns false, and has done
+  // nothing, when the same value is stored already. Without keepsIndex the index is the caller's.
   bool StoreChange(RecID record, bool keepsIndex = true);
   void IndexInsert(RecID record);          // the current value
-  virtual void IndexRemove(RecID record);  // the value kept aside, if any,
-                                           // else the current one
+  virtual void IndexRemove(RecID record);  // the value kept aside, or else the current one
   // Takes what is stored for the record, the current one, out of the index.
   void IndexRemoveStored(RecID record);
   // Keeps the stored value of the current record aside, until IndexRemove and StoreRecord need it;
