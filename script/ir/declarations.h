@@ -201,7 +201,6 @@ class ModuleInfo : public DeclarationInfo {
   const SimpleVector<SmartRef<VariableInfo>>& GetVariables() const { return mVariables; }
   const FunctionList& GetFunctions() const { return mFunctions; }
   const SimpleVector<ClassRef>& GetClasses() const { return mClasses; }
-  const SimpleVector<SmartRef<ModuleInfo>>& GetModules() const { return mModules; }
 
   void AddVariable(SmartRef<VariableInfo> variable) { mVariables.Append(std::move(variable)); }
   void AddFunction(FunctionRef function) { mFunctions.Append(std::move(function)); }

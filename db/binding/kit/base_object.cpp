@@ -109,13 +109,19 @@ void YDK_BaseObject::SyncFields() {
   }
 }
 
-// A change that fails late has deleted its kernel field already.
+// Kernel fields have come or gone: also when a change has failed late, and in derived objects.
 void YDK_BaseObject::FollowKernelFields() {
   for (size_t i = mFields.size() - 1; i != 0; --i) {
     const FBL_BaseField* const kernel = mFields[i]->GetKernel();
-    if (kernel && mKernel->FieldIndex(kernel) == 0) RemoveField(*mFields[i]);
+    const bool isThere = !kernel || (mKernel->FieldIndex(kernel) != 0 &&
+                                     kernel->GetTypeCode() == mFields[i]->GetType());
+    if (!isThere) RemoveField(*mFields[i]);
   }
   SyncFields();
+  for (const OBL_BaseObject* const child : mKernel->GetChildren()) {
+    YDK_BaseObject* const derived = mDataBase.FindBaseObjectFor(child);
+    if (derived) derived->FollowKernelFields();
+  }
 }
 
 std::unique_ptr<YDK_Field> YDK_BaseObject::WrapKernelField(FBL_BaseField& kernel) {
@@ -187,7 +193,7 @@ YDK_Field* YDK_BaseObject::CreateField(const char* name, u8 type, const YDK_Fiel
   FBL_WholeChange change(&mDataBase.GetKernel());
   FBL_BaseField* const kernel = mKernel->CreateField(name, type, ToKernel(settings, methodText));
   if (!kernel) return nullptr;
-  SyncFields();
+  FollowKernelFields();
   change.Finish();
   return GetFieldByName(name);
 }
@@ -206,7 +212,7 @@ void YDK_BaseObject::DeleteField(YDK_Field& field) {
     FollowKernelFields();
     throw;
   }
-  RemoveField(field);
+  FollowKernelFields();
 }
 
 YDK_Field* YDK_BaseObject::ChangeType(YDK_Field& field, u8 newType, u32 param) {
@@ -229,6 +235,7 @@ YDK_Field* YDK_BaseObject::ChangeType(YDK_Field& field, u8 newType, u32 param) {
     return nullptr;
   }
   const std::unique_ptr<YDK_Field> old = std::exchange(mFields[number], WrapKernelField(*kernel));
+  FollowKernelFields();
   return mFields[number].get();
 }
 

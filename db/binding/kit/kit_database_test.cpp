@@ -543,6 +543,26 @@ TEST_F(KitDataBaseTest, QueriesComputeFromStoredValues) {
   EXPECT_EQ(FieldOf<YDK_Long>("t", "f").GetValue(), -100);
 }
 
+// Scripts can't make derived tables, but files of older versions have some.
+TEST_F(KitDataBaseTest, DerivedTablesFollowTheFieldsOfTheirParents) {
+  Create();
+  Run("create table Parent (a Long, b Long)");
+  OBL_DataBase& kernel = database->GetKernel();
+  kernel.CreateBaseObject("Child", kernel.FindBaseObject("Parent"), OBL_BaseObject::kOneChild);
+  database->Close();
+  Open();
+  Run("alter table Parent add c Long");
+  Run("alter table Parent drop a");
+  Table("Parent").ChangeType(FieldOf<YDK_Long>("Parent", "b"), kTypeString, 10);
+  YDK_BaseObject& child = Table("Child");
+  ASSERT_EQ(child.GetFieldCount(), 2);
+  EXPECT_EQ(child.GetFieldByName("a"), nullptr);
+  FieldOf<YDK_String>("Child", "b").SetString("text");
+  FieldOf<YDK_Long>("Child", "c").SetString("5");
+  child.AddRecord();
+  EXPECT_EQ(Select("select * from Child"), Rows{"text 5"});
+}
+
 // ---- Keys
 
 TEST_F(KitDataBaseTest, TakesItsKeyWhileItIsOpen) {

@@ -21,7 +21,7 @@ class FBL_Array {
   }
   FBL_Array(const FBL_Array&) = delete;
   FBL_Array& operator=(const FBL_Array&) = delete;
-  virtual ~FBL_Array() {
+  ~FBL_Array() {
     if (mOwns) DeleteItems();
   }
 

@@ -48,9 +48,7 @@ i32 CompareLocale(const char* a, u32 aLength, const char* b, u32 bLength, const 
 }
 
 FBL_Language::FBL_Language(std::string_view name)
-    : mName(name),
-      mCompare(name == "ASCII" ? CompareBinary : CompareLocale),
-      mLocale(LookupLanguageIds(name)) {}
+    : mName(name), mCompare(name == "ASCII" ? CompareBinary : CompareLocale) {}
 
 bool FBL_Language::InPrefixRun(std::string_view text, std::string_view prefix) const {
   if (IsBinary()) return text.starts_with(prefix);

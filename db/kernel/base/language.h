@@ -27,7 +27,6 @@ class FBL_Language {
 
   const FBL_String& GetName() const { return mName; }
   bool IsBinary() const { return mCompare == CompareBinary; }
-  u32 GetLocale() const { return mLocale; }  // 0 for names that are not known
 
   i32 Compare(std::string_view a, std::string_view b) const {
     return mCompare(a.data(), static_cast<u32>(a.size()), b.data(), static_cast<u32>(b.size()),
@@ -42,7 +41,6 @@ class FBL_Language {
  private:
   FBL_String mName;
   FBL_CompareFunction mCompare;
-  u32 mLocale;
 };
 
 // (sublanguage << 16) | primary language of a known name, else 0. Letter case counts.

@@ -25,7 +25,7 @@ class FBL_String {
   FBL_String(const FBL_String& source, u32 start, u32 count, u32 extraRoom = 0);
   FBL_String(const FBL_String& other);
   FBL_String(FBL_String&& other) noexcept;
-  virtual ~FBL_String();
+  ~FBL_String();
   FBL_String& operator=(const FBL_String& other);
   FBL_String& operator=(FBL_String&& other) noexcept;
 

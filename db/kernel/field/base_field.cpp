@@ -199,7 +199,7 @@ void FBL_BaseField::Create() {
   GetFiles().CreateFiles();
   SetRecordCount(GetRecordFile().maxRecID);
   OpenFiles();
-  GetIndex().DropIndexFile(true);
+  GetIndex().DropIndexFile();
   if (FBL_SecondaryIndex* const index = GetIndex().GetFile()) {
     FBL_OpenedFile opened(*index);  // builds it
     opened.Close();
@@ -259,7 +259,7 @@ void FBL_BaseField::SetMethodText(const char* text, bool store, bool compile) {
   if (properties.methodText) {
     if (IsSameFormula(*properties.methodText, formula)) return;
     if (mOwner) mOwner->DropDependentMethodIndexes(this);
-    GetIndex().DropIndexFile(true);
+    GetIndex().DropIndexFile();
   }
   properties.method = nullptr;
   properties.methodText = std::make_unique<FBL_String>(formula);
@@ -316,14 +316,14 @@ bool FBL_BaseField::StoreChange(RecID record, bool keepsIndex) {
     mHasChanged = false;
     return false;
   }
-  if (keepsIndex) GetIndex().TryIndex([&] { IndexRemove(record, true); });
+  if (keepsIndex) GetIndex().TryIndex([&] { IndexRemove(record); });
   try {
     StoreRecord(record);
   } catch (...) {
     GetIndex().GiveUpIndex();
     throw;
   }
-  if (keepsIndex) GetIndex().TryIndex([&] { IndexInsert(record, true); });
+  if (keepsIndex) GetIndex().TryIndex([&] { IndexInsert(record); });
   return true;
 }
 
@@ -332,7 +332,7 @@ void FBL_BaseField::IndexRemoveStored(RecID record) {
   GetIndex().TryIndex([&] {
     const FBL_StoredValues formulaInput(HasMethod());
     if (GetIndex().GetFile()) LoadOldValue();  // the current one may be unreadable
-    IndexRemove(record, true);
+    IndexRemove(record);
   });
 }
 
@@ -350,17 +350,17 @@ FBL_SecondaryIndex::Keys FBL_BaseField::MakeCurrentKeys(RecID record) {
   return mKeys.Keys();
 }
 
-void FBL_BaseField::IndexInsert(RecID record, bool dropSortHelper) {
+void FBL_BaseField::IndexInsert(RecID record) {
   if (record == 0) record = mCurrentRecID;
-  if (dropSortHelper) GetIndex().DropSortHelper();
+  GetIndex().DropSortHelper();
   if (FBL_SecondaryIndex* const index = GetIndex().GetFile()) {
     index->InsertRecord(record, MakeCurrentKeys(record));
   }
 }
 
-void FBL_BaseField::IndexRemove(RecID record, bool clearSortEntry) {
+void FBL_BaseField::IndexRemove(RecID record) {
   if (record == 0) record = mCurrentRecID;
-  if (clearSortEntry) GetIndex().ClearSortEntry(record);
+  GetIndex().ClearSortEntry(record);
   FBL_SecondaryIndex* const index = GetIndex().GetFile();
   if (!index) return;
   if (!mHasOldValue) return index->RemoveRecord(record, MakeCurrentKeys(record));

@@ -61,7 +61,7 @@ void FBL_BaseField::SetFlag(u16 mask, bool store) {
     GetIndex().OnFlagsAdded(added);
     if (added & kNullable) mProperties->files.AddNullsFile();
     if ((added & kNullable) && HasMethod()) {
-      GetIndex().DropIndexFile(true);  // what the formula gives no value for has no key any more
+      GetIndex().DropIndexFile();  // what the formula gives no value for has no key any more
       if (mOwner) mOwner->DropDependentMethodIndexes(this);
     }
   } catch (...) {
@@ -85,7 +85,7 @@ void FBL_BaseField::ClearFlag(u16 mask, bool store) {
   GetIndex().OnFlagsRemoved(removed);
   if ((removed & kNullable) && properties.files.nulls) {
     properties.files.DropNullsFile();
-    GetIndex().DropIndexFile(true);  // the values that were NULL need keys now
+    GetIndex().DropIndexFile();  // the values that were NULL need keys now
     if (mOwner) mOwner->DropDependentMethodIndexes(this);
   }
   change.Finish();

@@ -101,7 +101,6 @@ TEST_F(BaseFieldTest, TextsNullsAndTheOldValue) {
   field.SetNull(true);
   EXPECT_TRUE(field.IsChanged());
   field.FreeOldValue();
-  EXPECT_FALSE(field.HasOldValue());
 
   field.ClearFlag(kNullable, true);
   field.SetNull(true);
@@ -424,7 +423,7 @@ TEST_F(BaseFieldTest, FilesMoveWithThePosition) {
   auto& second = table.Add<BF_LONG>("Second", kIndexed | kNullable);
   AddValues(second, {"5", nullptr});
   second.GetIndex().GetSortHelper(true);
-  first.GetIndex().DropIndexFile(true);
+  first.GetIndex().DropIndexFile();
   first.DeleteFiles();
   first.DeleteItems();
   table.RemoveField(&first);

@@ -22,9 +22,7 @@ bool IsTrue(const void* value) {
 class BF_BOOL::Index : public FBL_FieldIndex {
  public:
   explicit Index(BF_BOOL& field) : FBL_FieldIndex(field), mBits(field) {}
-  void DropIndexFile(bool alsoSortHelper) override {
-    if (alsoSortHelper) DropSortHelper();
-  }
+  void DropIndexFile() override { DropSortHelper(); }
   bool EnsureIndexBuilt() override { return true; }
 
   bool HasOrder() const override { return true; }

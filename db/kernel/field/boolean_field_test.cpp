@@ -109,7 +109,7 @@ TEST_F(BooleanFieldTest, KeepsAMapForSortingAndTakesAWholeColumn) {
     return entries;
   };
   EXPECT_EQ(places(), (std::vector<u32>{0, 1, 2, 1, 2, 2, 1, 1, 1, 2}));
-  field.IndexRemove(5, true);
+  field.IndexRemove(5);
   EXPECT_EQ(places()[5], 0u);
 
   field.LoadRecord(2);

@@ -152,7 +152,7 @@ void FBL_BaseField::ConvertFrom(FBL_BaseField& source, bool dropSourceIndex) {
   if (!(old.flags & kValueFile) || !old.files.values) return;
   Conversion(*this, source).Run();
   if (dropSourceIndex) {
-    source.GetIndex().DropIndexFile(true);
+    source.GetIndex().DropIndexFile();
     source.GetIndex().DropSortHelper();
     source.GetIndex().DetachIndex();
   }

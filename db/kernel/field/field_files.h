@@ -14,7 +14,7 @@ class FBL_BaseField;
 // only Nullable fields have NULL marks.
 class FBL_FieldFiles {
  public:
-  explicit FBL_FieldFiles(FBL_BaseField& field) : mField(field) {}  // that the others are clones of
+  explicit FBL_FieldFiles(FBL_BaseField& field) : mField(field) {}  // the source of the clones
   FBL_FieldFiles(const FBL_FieldFiles&) = delete;
   FBL_FieldFiles& operator=(const FBL_FieldFiles&) = delete;
   ~FBL_FieldFiles();  // closes them, deletes none

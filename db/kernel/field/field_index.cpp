@@ -139,19 +139,17 @@ void FBL_FieldIndex::CreateIndexFile() {
   if (mFile) mFile->Create();
 }
 
-void FBL_FieldIndex::DropIndexFile(bool alsoSortHelper) {
+void FBL_FieldIndex::DropIndexFile() {
   if (!mField.GetTable()) return;
   AttachIndex();
-  if (!mFile || !mFile->Exists()) return;
-  mFile->Delete();
-  if (alsoSortHelper) DropSortHelper();
+  if (mFile && mFile->Exists()) mFile->Delete();
 }
 
 // Leaves no index file where the index looks for one. One that can't be written is left for
 // temporary space.
 void FBL_FieldIndex::GiveUpIndex() {
   try {
-    DropIndexFile(true);
+    DropIndexFile();
     if (mFile && mFile->Exists() && mFile->IsReadOnly()) {
       mFile->ResetState();
       mFile->MoveToTempSpace();
@@ -317,7 +315,7 @@ void FBL_FieldIndex::OnFlagsAdded(u16 added) {
     if (mFile && isTableOpen) mFile->Build();
   } catch (...) {
     if (added & kIndexed) {
-      DropIndexFile(true);
+      DropIndexFile();
       DetachIndex();
     }
     throw;
@@ -327,7 +325,7 @@ void FBL_FieldIndex::OnFlagsAdded(u16 added) {
 
 void FBL_FieldIndex::OnFlagsRemoved(u16 removed) {
   if (!mFile || !(removed & (kUnique | kIndexed))) return;
-  DropIndexFile(true);
+  DropIndexFile();
   DetachIndex();
   AttachIndex();
   if (mFile && GetRecordFile().IsOpen()) mFile->Build();
@@ -399,7 +397,7 @@ std::unique_ptr<FBL_SM> FBL_FieldIndex::MakeFilledMap(const std::function<void(F
   } catch (...) {
     try {
       map->Drop();
-      DropIndexFile(true);
+      DropIndexFile();
     } catch (const xFBL_Exception&) {  // what led here says more
     }
     throw;

@@ -51,33 +51,35 @@ class FBL_FieldIndex : public FBL_IndexedField {
 
   // ---- The index file
   FBL_SecondaryIndex* GetFile() const { return mFile.get(); }  // null when there is none
-  FBL_SecondaryIndex* GetFileForSearch();  // makes the field Indexed; null when it has none then
+  FBL_SecondaryIndex* GetFileForSearch();  // makes the field Indexed; null for kinds without index
   void AttachIndex();                      // makes the object of an Indexed field
   void DetachIndex() { mFile = nullptr; }
   virtual std::unique_ptr<FBL_SecondaryIndex> CreateIndexObject(bool unique);  // null: never
   void CreateIndexFile();
-  virtual void DropIndexFile(bool alsoSortHelper);
-  void RebuildIndex();
   virtual bool EnsureIndexBuilt();  // false when there is no index
+  void RebuildIndex();
   void DefragmentIndex();
-  void SetFileId(u16 position);  // of the field, which has moved
-  void ChangeCipher(const FBL_CipherHandle& oldDecryptor, const FBL_CipherHandle& newEncryptor,
-                    const FBL_CipherHandle& newDecryptor);
-
-  // The field has got or lost flags: makes the index that they ask for. 344 and nothing changed
-  // when values aren't Unique.
-  void OnFlagsAdded(u16 added);
-  void OnFlagsRemoved(u16 removed);
+  virtual void DropIndexFile();  // and the map for sorting
 
   // Does something that needs the index. When it fails the index goes: its next use makes it anew.
   template <class F>
   bool TryIndex(F&& change);
   void GiveUpIndex();
+
+  // ---- Its records
   // The same as removing the keys of many records, whatever their values are.
   void IndexRemoveRecords(const FBL_BitSet& records);
-
   // The records of each of many keys, sooner than one search after the other.
   FBL_RecordLists FindEachKey(FBL_SecondaryIndex::Keys keys);
+
+  // ---- When the field changes
+  // It has got or lost flags: makes the index that they ask for. 344 and nothing changed when
+  // values aren't Unique.
+  void OnFlagsAdded(u16 added);
+  void OnFlagsRemoved(u16 removed);
+  void SetFileId(u16 position);  // it has moved in its table
+  void ChangeCipher(const FBL_CipherHandle& oldDecryptor, const FBL_CipherHandle& newEncryptor,
+                    const FBL_CipherHandle& newDecryptor);
 
   // ---- The map for sorting
   // Whether each value has one key, whose place is that of its record.
@@ -88,7 +90,7 @@ class FBL_FieldIndex : public FBL_IndexedField {
   void DropSortHelper();
   void ClearSortEntry(RecID record);
 
-  // ---- What the index asks. Kinds that have one answer the first ones
+  // ---- What the index file asks. Kinds that have one give their own answers to the first
   u32 GetKeyLength(const void* key) const override;
   u32 GetMaxKeyLength() const override;
   i32 CompareKeys(const void* /*a*/, const void* /*b*/) const override { return 0; }

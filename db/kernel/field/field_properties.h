@@ -34,7 +34,7 @@ struct FBL_FieldProperties : FBL_Sharable {
   std::unique_ptr<OBL_Item> method;       // the formula, compiled where it was defined
   std::unique_ptr<FBL_String> methodText;
   RecID itemRow = 0;                    // the field's own row among the system items
-  FBL_Handle<FBL_Sharable> kindObject;  // unused by the base
+  FBL_Handle<FBL_Sharable> kindObject;  // what a kind shares besides
   FBL_Language* language = nullptr;     // of the kinds that hold texts
   bool isEvaluating = false;            // the formula is being computed
 };

@@ -206,7 +206,7 @@ class TestTable : public FBL_FieldTable {
     mRecords->WriteHeader();
     mRecords->SetBit(record, true);
     mCurrent = record;
-    for (auto& field : mFields) field->IndexInsert(record, true);
+    for (auto& field : mFields) field->IndexInsert(record);
     return record;
   }
 
@@ -222,7 +222,7 @@ class TestTable : public FBL_FieldTable {
   // There is no current record afterwards.
   void DeleteRecord() {
     GoTo(mCurrent);
-    for (auto& field : mFields) field->IndexRemove(mCurrent, true);
+    for (auto& field : mFields) field->IndexRemove(mCurrent);
     for (auto& field : mFields) field->SetNullBit(mCurrent);
     mRecords->SetBit(mCurrent, false);
     --mRecords->recordCount;

@@ -94,10 +94,10 @@ void FBL_ApplyFormula::ApplyTogether(u32 count) {
     ApplyToAll(count, false);
     if (!IsStopped()) mField.GetIndex().GetFile()->UpdateRecords(*mChanged, *this);
   } catch (...) {
-    mField.GetIndex().DropIndexFile(true);
+    mField.GetIndex().DropIndexFile();
     throw;
   }
-  if (IsStopped()) mField.GetIndex().DropIndexFile(true);  // it doesn't know all new values
+  if (IsStopped()) mField.GetIndex().DropIndexFile();  // it doesn't know all new values
 }
 
 void FBL_ApplyFormula::ApplyToAll(u32 count, bool keepsIndex) {

@@ -209,7 +209,7 @@ void BF_STRING::SetFlag(u16 mask, bool store) {
 
 void BF_STRING::ClearFlag(u16 mask, bool store) {
   if (!mProperties) return;
-  if (mask & GetFlags() & kIndexByWords) GetIndex().DropIndexFile(true);
+  if (mask & GetFlags() & kIndexByWords) GetIndex().DropIndexFile();
   FBL_BaseField::ClearFlag(mask, store);
 }
 

@@ -50,7 +50,7 @@ void SetTextLanguage(FBL_BaseField& field, FBL_Language* language, bool store) {
   FBL_WholeChange change(store ? field.GetStoredDataBase() : nullptr);
   const bool hasOtherOrder = language->IsBinary() != properties.language->IsBinary();
   properties.language = language;
-  if (hasOtherOrder && (field.GetFlags() & kIndexed)) field.GetIndex().DropIndexFile(true);
+  if (hasOtherOrder && (field.GetFlags() & kIndexed)) field.GetIndex().DropIndexFile();
   if (!store || !field.MayStoreItems()) return;
   field.GetItemTable()->SetValue(properties.itemRow, kItemLanguage, language->GetName().CString());
   change.Finish();
@@ -62,7 +62,7 @@ u16 PrepareTextFlags(FBL_BaseField& field, u16 mask, bool store) {
   if (!wasByWords && !(mask & kIndexByWords)) return mask;
   if (!wasByWords) {
     field.FBL_BaseField::ClearFlag(kUniqueFlags, store);
-    field.GetIndex().DropIndexFile(true);
+    field.GetIndex().DropIndexFile();
   }
   return mask & ~kUniqueFlags;
 }

@@ -43,7 +43,7 @@ class FBL_TextIndex : public FBL_FieldIndex {
  private:
   bool IsByWords() const { return (mField.GetFlags() & kIndexByWords) != 0; }
 
-  FBL_Language* const& mLanguage;  // as it is now
+  FBL_Language* const& mLanguage;  // the field's, which can be replaced
 };
 
 // Finds the records of a field by their texts. A missing bound is open. Sorted results are in the

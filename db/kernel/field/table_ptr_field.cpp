@@ -97,7 +97,7 @@ bool BF_TablePTR::ContainsValue(u32* count) {
 }
 
 // Unique indexes made long ago have a key for the one record that was allowed to point nowhere.
-void BF_TablePTR::IndexRemove(RecID record, bool clearSortEntry) {
+void BF_TablePTR::IndexRemove(RecID record) {
   if (record == 0) record = mCurrentRecID;
   const u32 number = mHasOldValue ? Load<u32>(mOldValue.data()) : mNumber;
   FBL_SecondaryIndex* const index = GetIndex().GetFile();
@@ -106,5 +106,5 @@ void BF_TablePTR::IndexRemove(RecID record, bool clearSortEntry) {
     index->RemoveRecord(record, &kNowhere);
     index->InsertRecord(record, FBL_SecondaryIndex::Keys());
   }
-  BF_ULONG::IndexRemove(record, clearSortEntry);
+  BF_ULONG::IndexRemove(record);
 }

@@ -29,7 +29,7 @@ class BF_TablePTR : public BF_ULONG {
   }
   bool HasKeyOfItsOwn(const void* value) const override { return Load<u32>(value) != 0; }
   bool ContainsValue(u32* count) override;
-  void IndexRemove(RecID record, bool clearSortEntry) override;
+  void IndexRemove(RecID record) override;
 
   void MakeKeys(RecID record, const void* value, FBL_KeyList& keys) override;
 

@@ -98,7 +98,7 @@ void BF_TEXT::SetFlag(u16 mask, bool store) {
 
 void BF_TEXT::ClearFlag(u16 mask, bool store) {
   if (!mProperties) return;
-  if (mask & GetFlags() & kIndexByWords) GetIndex().DropIndexFile(true);
+  if (mask & GetFlags() & kIndexByWords) GetIndex().DropIndexFile();
   BF_BLOB::ClearFlag(mask, store);
 }
 

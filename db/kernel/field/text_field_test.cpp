@@ -280,10 +280,10 @@ TEST(CalculatedTextTest, IsIndexedByWhatItsFormulaGives) {
   source.SetFromText("three");
   EXPECT_TRUE(field.IsChanged());
   EXPECT_EQ(field.GetDataSize(), 5u);
-  field.IndexRemove(1, true);
+  field.IndexRemove(1);
   source.StoreRecord(1);
   field.FreeOldValue();
-  field.IndexInsert(1, true);
+  field.IndexInsert(1);
   EXPECT_EQ(Items(*field.FindValue("one")), Records());
   EXPECT_EQ(Items(*field.FindValue("three")), (Records{1}));
 

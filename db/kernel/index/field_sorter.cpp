@@ -22,7 +22,7 @@ FBL_FieldSorter::~FBL_FieldSorter() = default;
 u32 FBL_FieldSorter::KeepKey(const void* key) {
   const bool hasLengthByte = mIndex.mKind == FBL_SecondaryIndex::Kind::kString;
   const u32 length =
-      hasLengthByte ? *static_cast<const u8*>(key) + 1u : mIndex.mField->GetMaxKeyLength();
+      hasLengthByte ? *static_cast<const u8*>(key) + 1u : mIndex.mField.GetMaxKeyLength();
   if (mChunks.empty() || kChunkSize - mChunkUsed < length) {
     mChunks.push_back(std::make_unique_for_overwrite<u8[]>(kChunkSize));
     mChunkUsed = 0;
@@ -38,7 +38,7 @@ const u8* FBL_FieldSorter::KeyOf(const Entry& entry) const {
 }
 
 void FBL_FieldSorter::Add(const void* key, RecID record) {
-  mEntries.push_back({mIndex.mField->GetRank(key), record, KeepKey(key)});
+  mEntries.push_back({mIndex.mField.GetRank(key), record, KeepKey(key)});
   const size_t used = mChunks.size() * kChunkSize + mEntries.capacity() * sizeof(Entry);
   const bool isListFull = mEntries.size() == mEntries.capacity();
   if (used + kChunkSize + (isListFull ? mEntries.size() * sizeof(Entry) : 0) > mBudget) Flush();
@@ -49,7 +49,7 @@ void FBL_FieldSorter::Sort() {
   std::sort(mEntries.begin(), mEntries.end(), [](const Entry& a, const Entry& b) {
     return a.rank != b.rank ? a.rank < b.rank : a.record < b.record;
   });
-  const FBL_IndexedField& field = *mIndex.mField;
+  const FBL_IndexedField& field = mIndex.mField;
   for (auto first = mEntries.begin(); first != mEntries.end();) {
     const u8* const key = KeyOf(*first);
     bool areSame = true;
@@ -81,7 +81,7 @@ void FBL_FieldSorter::Flush() {
       if (records.empty() || records.back() != entry->record) records.push_back(entry->record);
       mPacer.ItemDone();
       ++entry;
-    } while (entry != mEntries.end() && mIndex.mField->CompareKeys(key, KeyOf(*entry)) == 0);
+    } while (entry != mEntries.end() && mIndex.mField.CompareKeys(key, KeyOf(*entry)) == 0);
     if (isFirstBatch) {
       mIndex.mPages.Append(key, records);
     } else {

@@ -15,15 +15,10 @@ FBL_IndexPages::FBL_IndexPages(FBL_PageFile& file, std::unique_ptr<FBL_LogicalPa
                                FBL_IndexedField& field, bool isUnique)
     : mFile(file),
       mFormat(std::move(format)),
-      mField(&field),
+      mField(field),
       mDirectory(file, field.GetBucketCount()),
       mStarts(field.GetMaxKeyLength() + 1),  // a length byte
       mIsUnique(isUnique) {}
-
-void FBL_IndexPages::SetField(FBL_IndexedField& field) {
-  mField = &field;
-  mFormat->SetField(field);
-}
 
 void FBL_IndexPages::ReadDirectory() {
   mStarts.Clear();
@@ -36,7 +31,7 @@ void FBL_IndexPages::Clear() {
 }
 
 u8 FBL_IndexPages::BucketOf(const void* key) const {
-  return mDirectory.HasBuckets() ? mField->GetBucket(key) : 0;
+  return mDirectory.HasBuckets() ? mField.GetBucket(key) : 0;
 }
 
 // --- Finding -------------------------------------------------------------------------------------
@@ -211,7 +206,7 @@ void FBL_IndexPages::Append(const void* key, std::span<const RecID> records) {
 
   // Formats with groups have a key's records on one page where they fit.
   const bool hasGroups = mFormat->HasGroups();
-  const u32 size = mField->GetKeyLength(key) + sizeof(u32) + records.size() * sizeof(RecID);
+  const u32 size = mField.GetKeyLength(key) + sizeof(u32) + records.size() * sizeof(RecID);
   bool needsPage =
       isNew || (hasGroups && (IsInGroup(page) || mFormat->FreeSpace(mFile.GetPage(page)) < size));
   for (size_t done = 0; done < records.size(); needsPage = true) {

@@ -19,7 +19,6 @@ class FBL_IndexPages {
   FBL_IndexPages(FBL_PageFile& file, std::unique_ptr<FBL_LogicalPage> format,
                  FBL_IndexedField& field, bool isUnique);
 
-  void SetField(FBL_IndexedField& field);
   FBL_IndexDirectory& Directory() { return mDirectory; }
 
   // Whatever is known of the file's content: read it anew, or forget it.
@@ -84,7 +83,7 @@ class FBL_IndexPages {
 
   FBL_PageFile& mFile;
   std::unique_ptr<FBL_LogicalPage> mFormat;
-  FBL_IndexedField* mField;
+  FBL_IndexedField& mField;
   FBL_IndexDirectory mDirectory;
   FBL_PageStarts mStarts;
   bool mIsUnique;

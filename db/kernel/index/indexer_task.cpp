@@ -30,7 +30,7 @@ void FBL_IndexerTask::Fill() {
   FBL_OpenedFile opened(mIndex);
   const u32 records = mIndex.RecordCount();
   FBL_FieldSorter sorter(mIndex, records, *this);
-  mIndex.mField->CollectKeys(sorter, *this, nullptr);
+  mIndex.mField.CollectKeys(sorter, *this, nullptr);
   sorter.Flush();
   if (IsStopped()) return;
   mIndex.ChangeKeyCount(static_cast<i32>(records - mIndex.mKeyCount));

@@ -52,11 +52,8 @@ class FBL_LogicalPage {
     bool isPastEnd = false;  // behind everything: it could stand on the next page as well
   };
 
-  FBL_LogicalPage(const FBL_PageFile& file, FBL_IndexedField& field)
-      : mFile(file), mField(&field) {}
+  FBL_LogicalPage(const FBL_PageFile& file, FBL_IndexedField& field) : mFile(file), mField(field) {}
   virtual ~FBL_LogicalPage() = default;
-
-  void SetField(FBL_IndexedField& field) { mField = &field; }
 
   virtual u32 EntryCount(const FBL_PhysicalPage& page) const = 0;
   virtual u32 RecordCount(const FBL_PhysicalPage& page) const = 0;
@@ -110,7 +107,7 @@ class FBL_LogicalPage {
   void AppendRun(FBL_PageRuns& out, const u8* storedKey, u32 length, u32 count) const;
 
   const FBL_PageFile& mFile;
-  FBL_IndexedField* mField;
+  FBL_IndexedField& mField;
 };
 
 // The first of `count` ascending records, given by record(i), that isn't less than this one.

@@ -67,7 +67,7 @@ FBL_SecondaryIndex::FBL_SecondaryIndex(Kind kind, bool unique, FBL_FileId id,
                                        FBL_IndexedField& field)
     : FBL_PageFile(*field.GetIndexDataBase().GetTempSpaceFile(false), id, Use::kIndex, kDataStart,
                    kMinPageSize),
-      mField(&field),
+      mField(field),
       mPages(*this, MakeFormat(kind, *this, field), field, unique || kind == Kind::kUnique),
       mKind(kind),
       mIsUnique(unique || kind == Kind::kUnique) {
@@ -86,14 +86,9 @@ FBL_SecondaryIndex::~FBL_SecondaryIndex() {
   }
 }
 
-void FBL_SecondaryIndex::SetField(FBL_IndexedField& field) {
-  mField = &field;
-  mPages.SetField(field);
-}
-
 void FBL_SecondaryIndex::ClaimId(FBL_DataFile& container, FBL_FileId id) {
   for (FBL_SecondaryIndex* const index : std::vector(soleKeepers)) {
-    if (&index->GetContainer() == &container && index->GetId() == id) index->mField->OnIdWanted();
+    if (&index->GetContainer() == &container && index->GetId() == id) index->mField.OnIdWanted();
   }
 }
 
@@ -106,7 +101,7 @@ bool FBL_SecondaryIndex::IsSoleKeeper(const FBL_DataFile& container, FBL_FileId 
 // --- The file ------------------------------------------------------------------------------------
 
 u32 FBL_SecondaryIndex::RecordCount() const {
-  return mField->GetRecordFile().recordCount;
+  return mField.GetRecordFile().recordCount;
 }
 
 void FBL_SecondaryIndex::ReadHeader() {
@@ -149,7 +144,7 @@ void FBL_SecondaryIndex::Open() {
 // key count than expected, is made from the table; returns whether that happened.
 bool FBL_SecondaryIndex::Prepare(u32 expectedKeyCount) {
   bool isNew = false;
-  const bool canRebuild = mField->CanCollectKeys();
+  const bool canRebuild = mField.CanCollectKeys();
   if (canRebuild && GetContainer().TakeDoubtful(GetId())) Discard();
   for (u32 attempt = 0; attempt < kLoadAttempts; ++attempt) {
     TakeCiphers();
@@ -186,10 +181,10 @@ void FBL_SecondaryIndex::Discard() {
 // The index is enciphered like the values.
 void FBL_SecondaryIndex::TakeCiphers() {
   if (GetWriteCipher()) return;
-  const FBL_CipherHandle encryptor = mField->GetIndexEncryptor();
+  const FBL_CipherHandle encryptor = mField.GetIndexEncryptor();
   if (!encryptor) return;
   SetCipher(encryptor, kEncryptor);
-  SetCipher(mField->GetIndexDecryptor(), kDecryptor);
+  SetCipher(mField.GetIndexDecryptor(), kDecryptor);
 }
 
 void FBL_SecondaryIndex::Create() {
@@ -206,7 +201,7 @@ void FBL_SecondaryIndex::Create() {
 void FBL_SecondaryIndex::Delete() {
   FBL_PageFile::Delete();
   Reset();
-  mField->OnIndexDeleted();
+  mField.OnIndexDeleted();
 }
 
 bool FBL_SecondaryIndex::IsEmpty() {
@@ -219,16 +214,16 @@ bool FBL_SecondaryIndex::IsEmpty() {
 void FBL_SecondaryIndex::Build() {
   const FBL_MutexHolder lock(mBuildMutex);
   if (Exists()) return;
-  if (RecordCount() == 0 || !mField->CanCollectKeys()) return Create();
+  if (RecordCount() == 0 || !mField.CanCollectKeys()) return Create();
   FBL_String name("Indexing: ");
-  name.Append(mField->GetIndexName());
+  name.Append(mField.GetIndexName());
   const u32 code = RunTask(std::make_unique<FBL_IndexerTask>(name.CString(), *this));
   if (code != 0) throw xFBL_Exception(static_cast<i32>(code));
 }
 
 // Whoever has the file open keeps it open.
 void FBL_SecondaryIndex::Rebuild() {
-  if (!mField->CanCollectKeys()) return;
+  if (!mField.CanCollectKeys()) return;
   const u32 users = mOpenCount;
   if (Exists()) Discard();
   Build();
@@ -249,7 +244,7 @@ void FBL_SecondaryIndex::InsertRecord(RecID record, Keys keys) {
     }
   }
   bool isNew = keys.empty();
-  ForEachDistinct(*mField, keys, [&](const void* key) {
+  ForEachDistinct(mField, keys, [&](const void* key) {
     if (mPages.Insert({key, record})) isNew = true;
   });
   if (isNew) ChangeKeyCount(1);
@@ -261,7 +256,7 @@ void FBL_SecondaryIndex::RemoveRecord(RecID record, Keys keys) {
   if (!Exists()) return;
   FBL_OpenedFile opened(*this);
   bool wasComplete = true;
-  ForEachDistinct(*mField, keys, [&](const void* key) {
+  ForEachDistinct(mField, keys, [&](const void* key) {
     if (!mPages.Remove({key, record})) wasComplete = false;
   });
   // A count that doesn't fit the table lets the next load of the file make it anew.
@@ -288,7 +283,7 @@ void FBL_SecondaryIndex::UpdateRecords(const FBL_BitSet& records, FBL_Task& task
   const FBL_MutexHolder lock(mInsertionMutex);
   const u32 count = records.Count();
   FBL_FieldSorter sorter(*this, count, task);
-  mField->CollectKeys(sorter, task, &records);
+  mField.CollectKeys(sorter, task, &records);
   sorter.Flush();
   ChangeKeyCount(static_cast<i32>(count));
   opened.Close();
@@ -334,7 +329,7 @@ std::unique_ptr<FBL_BitSet> FBL_SecondaryIndex::FindRange(const void* low, bool 
   const FBL_OpenedFile opened(*this);
   RebuildWhenWronglyEmpty();
   auto found =
-      std::make_unique<FBL_BitSet>(bitCount != 0 ? bitCount : mField->GetRecordFile().maxRecID);
+      std::make_unique<FBL_BitSet>(bitCount != 0 ? bitCount : mField.GetRecordFile().maxRecID);
   if (mIsUnique && low && low == high && includeLow && includeHigh) {
     found->Add(mPages.FindRecord(low));
     return found;

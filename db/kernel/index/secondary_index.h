@@ -80,12 +80,10 @@ class FBL_SecondaryIndex : public FBL_PageFile {
     kByte,       // the key is the bucket
   };
 
-  // The field must outlive the index, or be replaced before it goes.
+  // The field must outlive the index.
   FBL_SecondaryIndex(Kind kind, bool unique, u16 fieldPosition, FBL_IndexedField& field);
   FBL_SecondaryIndex(Kind kind, bool unique, FBL_FileId id, FBL_IndexedField& field);
   ~FBL_SecondaryIndex() override;
-
-  void SetField(FBL_IndexedField& field);
 
   // Before an index takes an id: one that is there and can't be made anew makes way.
   static void ClaimId(FBL_DataFile& container, FBL_FileId id);
@@ -186,7 +184,7 @@ class FBL_SecondaryIndex : public FBL_PageFile {
   template <class F>
   void Walk(const Range& range, F&& visit);
 
-  FBL_IndexedField* mField;
+  FBL_IndexedField& mField;
   FBL_IndexPages mPages;
   FBL_Mutex mInsertionMutex;
   FBL_Mutex mBuildMutex;
@@ -207,7 +205,7 @@ void FBL_SecondaryIndex::VisitKeys(Keys keys, F&& visit) {
     bool isFirstPage = true;
     const Range range = FindBounds(keys[next], true, nullptr, false);
     mPages.Walk(range.from, range.end, [&](const FBL_PageRuns& runs, bool) {
-      if (!isFirstPage && mField->CompareKeys(runs.runs.back().key, keys[next]) < 0) {
+      if (!isFirstPage && mField.CompareKeys(runs.runs.back().key, keys[next]) < 0) {
         goesOn = true;  // by a new search
         return false;
       }
@@ -215,7 +213,7 @@ void FBL_SecondaryIndex::VisitKeys(Keys keys, F&& visit) {
       const RecID* records = runs.records.data();
       for (const FBL_PageRuns::Run& run : runs.runs) {
         i32 order = 1;
-        while (next < keys.size() && (order = mField->CompareKeys(run.key, keys[next])) > 0) ++next;
+        while (next < keys.size() && (order = mField.CompareKeys(run.key, keys[next])) > 0) ++next;
         if (next == keys.size()) return false;
         if (order == 0 && run.count != 0) {
           visit(static_cast<u32>(next), std::span<const RecID>(records, run.count));

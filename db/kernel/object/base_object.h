@@ -57,7 +57,6 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   bool IsReadOnly() const { return !mOwnTable || mOwnTable->IsReadOnly(); }
   OBL_BaseObject* GetParent() const { return mParent; }
   Inheritance GetInheritance() const { return mInheritance; }
-  bool IsAbstract() const { return mIsAbstract; }
   // The stored name of its parent leads nowhere: it keeps its own fields and records.
   bool HasLostParent() const { return !mLostParent.IsEmpty(); }
   bool IsSystemObject() const { return mIsSystemObject; }
@@ -199,7 +198,7 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   OBL_ObjectKeys mKeys{*this};
 
  private:
-  class Deletion;
+  class DeletionMark;
 
   FBL_String GetParentName() const { return mParent ? mParent->mName : mLostParent; }
   static OBL_BaseObject* FindStoredParent(OBL_SysItem& items, RecID row, const FBL_String& name);
@@ -212,6 +211,8 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   void RemoveFromChildren(FBL_BaseField& field);
   void DropMethodIndexes(std::vector<FBL_BaseField*> changed, bool alsoOwn);
 
+  void DeleteOwnRecord(RecID record);  // with its parts above
+  void ReleaseParts(RecID record);     // that derived objects have of a record that goes
   void RemoveAllRecords();
 
   std::unique_ptr<FBL_BitSet> MapToOwnTable(std::unique_ptr<FBL_BitSet> records,

@@ -8,169 +8,120 @@
 #include "object/delete_records.h"
 #include "object/object_database.h"
 
-// Of records of one object. The current record is the one that goes.
-class OBL_BaseObject::Deletion {
- public:
-  explicit Deletion(OBL_BaseObject& object) : mObject(object) {}
+namespace {
 
-  // Asked with all parts that will go, before anything changes.
-  bool IsAllowed() const {
-    if (!mObject.mOwnTable->CanModify(mObject.GetCurrentRecord()) || !AllLinksAllowDeletion())
-      return false;
-    for (const auto& [object, record] : GetPartsAbove()) {
-      if (!object->mOwnTable->CanModify(record)) return false;
-      if (object->mLinks.IsEmpty()) continue;  // nobody to ask about its current record
-      if (object->GetCurrentRecord() != record && !object->GoToRecord(record)) continue;
-      if (!Deletion(*object).AllLinksAllowDeletion()) return false;
-    }
-    for (OBL_BaseObject* const child : mObject.mChildren) {
-      const Deletion part(*child);
-      if (child->mInheritance != kManyChildren || !part.FindPartOf(mObject.GetCurrentRecord())) {
-        continue;
-      }
-      if (!part.IsAllowed()) return false;
-    }
-    return true;
+// For a derived object: goes to the part that it has of a record of its parent.
+bool GoToPart(OBL_BaseObject& object, RecID parentRecord) {
+  BF_TablePTR* const pointer = object.GetOwnTable()->GetTablePtrField();
+  if (!pointer || parentRecord == 0 || object.GetRecordCount() == 0) return false;
+  const auto found = pointer->FindValueSorted(&parentRecord);
+  return found && found->Count() != 0 && object.GoToRecord(found->Items()[0]);
+}
+
+// The parts of the current record that go with it, as records of the objects that defined them.
+std::vector<std::pair<OBL_BaseObject*, RecID>> GetPartsAbove(const OBL_BaseObject& object) {
+  std::vector<std::pair<OBL_BaseObject*, RecID>> parts;
+  const OBL_ObjectTable* table = object.GetOwnTable();
+  for (const OBL_BaseObject* part = &object;
+       part->GetInheritance() == OBL_BaseObject::kOneChild && part->GetParent();
+       part = part->GetParent()) {
+    table = table->GetParentTable();
+    if (table->GetCurrentRecord() == 0) break;
+    parts.emplace_back(part->GetParent(), table->GetCurrentRecord());
   }
+  return parts;
+}
 
-  bool IsAllowedForAll() const {
-    for (OBL_Link* const link : mObject.mLinks) {
-      if (!link->AllowsDeletionOfAll(&mObject)) return false;
-    }
-    for (OBL_BaseObject* const child : mObject.mChildren) {
-      if (child->mInheritance != kNoInheritance && !Deletion(*child).IsAllowedForAll())
-        return false;
-    }
-    return true;
-  }
+bool AllLinksAllowDeletion(OBL_BaseObject& object) {
+  const auto& links = object.GetLinks();
+  return std::all_of(links.begin(), links.end(),
+                     [&](OBL_Link* link) { return link->AllowsDeletion(&object); });
+}
 
-  // Whether records that must go with all of this object's, or change, can't be read. What goes may
-  // lead on to others.
-  bool LacksKeyForAll() const {
-    std::set<const OBL_BaseObject*> above;
-    return LacksKeyBelow(above);
-  }
-
-  void DeleteOwnRecord(RecID record) const {
-    OBL_ObjectTable& own = *mObject.mOwnTable;
-    // What the links delete can lead the tables elsewhere, and the record away.
-    if (own.GetCurrentRecord() != record && !own.GoToRecord(record)) return;
-    auto parts = GetPartsAbove();
-    parts.insert(parts.begin(), {&mObject, record});
-    std::list<Mark> marks;
-    for (const auto& [object, part] : parts) marks.emplace_back(*object, part);
-    for (const auto& [object, part] : parts) {
-      for (OBL_Link* const link : object->mLinks) link->OnDeleteRecord(object, part);
-      Deletion(*object).ReleaseParts(part);
-    }
-    if (own.GetCurrentRecord() != record && !own.GoToRecord(record)) return;
-    own.SyncParents();
-
-    OBL_ObjectTable* table = &own;
-    for (size_t i = 0; i < parts.size(); ++i, table = table->GetParentTable()) {
-      table->DeleteRecord(true);
-    }
-    own.SyncParents();
-  }
-
-  // Derived objects without a rule of inheritance keep their records, and so do others whose record
-  // couldn't go. These lose the inherited part: another record will have its number.
-  void ReleaseParts(RecID record) const {
-    const RecID nowhere = 0;
-    for (OBL_BaseObject* const child : mObject.mChildren) {
-      if (!Deletion(*child).FindPartOf(record) ||
-          child->IsUnderDeletion(child->GetCurrentRecord())) {
-        continue;
-      }
-      child->mOwnTable->GetTablePtrField()->SetValue(&nowhere);
-      child->mOwnTable->UpdateRecord(false);
-      std::vector<FBL_BaseField*> lost = child->GetFields(kStoredFields);
-      std::erase_if(lost,
-                    [child](const auto* field) { return field->GetTable() == child->mOwnTable; });
-      child->DropMethodIndexes(std::move(lost), true);
-    }
-  }
-
-  // For a derived object: goes to the part that it has of a record of its parent.
-  bool FindPartOf(RecID parentRecord) const {
-    BF_TablePTR* const pointer = mObject.mOwnTable->GetTablePtrField();
-    if (!pointer || parentRecord == 0 || mObject.GetRecordCount() == 0) return false;
-    const auto found = pointer->FindValueSorted(&parentRecord);
-    return found && found->Count() != 0 && mObject.mOwnTable->GoToRecord(found->Items()[0]);
-  }
-
-  // Marks a record as being deleted for a scope. Records that cascade to one another in a ring are
-  // met again on the way round.
-  class Mark {
-   public:
-    Mark(OBL_BaseObject& object, RecID record)
-        : mObject(object), mRecord(object.mUnderDeletion.insert(record).second ? record : 0) {}
-    Mark(const Mark&) = delete;
-    Mark& operator=(const Mark&) = delete;
-    ~Mark() {
-      if (mRecord != 0) mObject.mUnderDeletion.erase(mRecord);
-    }
-
-   private:
-    OBL_BaseObject& mObject;
-    RecID mRecord;
-  };
-
- private:
-  bool LacksKeyBelow(std::set<const OBL_BaseObject*>& above) const {
-    if (mObject.GetRecordCount() == 0 || above.contains(&mObject)) return false;
-    if (mObject.mKeys.LacksKey()) return true;
-    above.insert(&mObject);
-    const auto& children = mObject.mChildren;
-    const auto& links = mObject.mLinks;
-    const bool lacksKey =
-        std::any_of(children.begin(), children.end(),
-                    [&](OBL_BaseObject* child) { return Deletion(*child).LacksKeyBelow(above); }) ||
-        std::any_of(links.begin(), links.end(),
-                    [&](OBL_Link* link) { return LacksKeyBehind(*link, above); });
-    above.erase(&mObject);
-    return lacksKey;
-  }
-
-  bool LacksKeyBehind(OBL_Link& link, std::set<const OBL_BaseObject*>& above) const {
-    for (u16 branch = 1; branch <= link.BranchCount(); ++branch) {
-      OBL_BaseObject* const other = link.BranchTable(static_cast<u16>(3 - branch));
-      if (link.BranchTable(branch) != &mObject || !other || other->GetRecordCount() == 0) continue;
-      const bool isPointedTo = link.GetLinkType() == OBL_Link::kObjectPointer && branch == 2;
-      if (isPointedTo && other->mKeys.LacksKey()) return true;
-      OBL_Link::BranchKind kind = OBL_Link::kMany;
-      OBL_Link::DeletionControl control = OBL_Link::kSetNull;
-      link.GetBranchInfo(branch, kind, control);
-      if (control == OBL_Link::kCascade && Deletion(*other).LacksKeyBelow(above) &&
-          !link.LinkedRecordSet(branch)->IsEmpty()) {
-        return true;
-      }
-    }
+// Asked for the current record with all parts that will go, before anything changes.
+bool AllowsDeletion(OBL_BaseObject& object) {
+  if (!object.GetOwnTable()->CanModify(object.GetCurrentRecord()) ||
+      !AllLinksAllowDeletion(object)) {
     return false;
   }
-
-  bool AllLinksAllowDeletion() const {
-    for (OBL_Link* const link : mObject.mLinks) {
-      if (!link->AllowsDeletion(&mObject)) return false;
+  for (const auto& [above, record] : GetPartsAbove(object)) {
+    if (!above->GetOwnTable()->CanModify(record)) return false;
+    if (above->GetLinks().IsEmpty()) continue;  // nobody to ask about its current record
+    if (above->GetCurrentRecord() != record && !above->GoToRecord(record)) continue;
+    if (!AllLinksAllowDeletion(*above)) return false;
+  }
+  for (OBL_BaseObject* const child : object.GetChildren()) {
+    if (child->GetInheritance() == OBL_BaseObject::kManyChildren &&
+        GoToPart(*child, object.GetCurrentRecord()) && !AllowsDeletion(*child)) {
+      return false;
     }
-    return true;
+  }
+  return true;
+}
+
+bool AllowsDeletionOfAll(OBL_BaseObject& object) {
+  for (OBL_Link* const link : object.GetLinks()) {
+    if (!link->AllowsDeletionOfAll(&object)) return false;
+  }
+  for (OBL_BaseObject* const child : object.GetChildren()) {
+    if (child->GetInheritance() != OBL_BaseObject::kNoInheritance && !AllowsDeletionOfAll(*child)) {
+      return false;
+    }
+  }
+  return true;
+}
+
+using Asked = std::set<const OBL_BaseObject*>;
+bool LacksKeyForDeletion(OBL_BaseObject& object, Asked& asked);
+
+bool LacksKeyBehind(OBL_Link& link, const OBL_BaseObject& object, Asked& asked) {
+  for (u16 branch = 1; branch <= link.BranchCount(); ++branch) {
+    OBL_BaseObject* const other = link.BranchTable(static_cast<u16>(3 - branch));
+    if (link.BranchTable(branch) != &object || !other || other->GetRecordCount() == 0) continue;
+    const bool isPointedTo = link.GetLinkType() == OBL_Link::kObjectPointer && branch == 2;
+    if (isPointedTo && other->GetKeys().LacksKey()) return true;
+    OBL_Link::BranchKind kind = OBL_Link::kMany;
+    OBL_Link::DeletionControl control = OBL_Link::kSetNull;
+    link.GetBranchInfo(branch, kind, control);
+    // Where this link leads no record, the other object must stay unasked: another link may.
+    if (control == OBL_Link::kCascade && !asked.contains(other) &&
+        !link.LinkedRecordSet(branch)->IsEmpty() && LacksKeyForDeletion(*other, asked)) {
+      return true;
+    }
+  }
+  return false;
+}
+
+// Whether records that must go with all of an object's, or change, can't be read. What goes may
+// lead on to others.
+bool LacksKeyForDeletion(OBL_BaseObject& object, Asked& asked) {
+  if (object.GetRecordCount() == 0 || !asked.insert(&object).second) return false;
+  const auto& children = object.GetChildren();
+  const auto& links = object.GetLinks();
+  return object.GetKeys().LacksKey() ||
+         std::any_of(children.begin(), children.end(),
+                     [&](OBL_BaseObject* child) { return LacksKeyForDeletion(*child, asked); }) ||
+         std::any_of(links.begin(), links.end(),
+                     [&](OBL_Link* link) { return LacksKeyBehind(*link, object, asked); });
+}
+
+}  // namespace
+
+// Marks a record as being deleted for a scope. Records that cascade to one another in a ring are
+// met again on the way round.
+class OBL_BaseObject::DeletionMark {
+ public:
+  DeletionMark(OBL_BaseObject& object, RecID record)
+      : mObject(object), mRecord(object.mUnderDeletion.insert(record).second ? record : 0) {}
+  DeletionMark(const DeletionMark&) = delete;
+  DeletionMark& operator=(const DeletionMark&) = delete;
+  ~DeletionMark() {
+    if (mRecord != 0) mObject.mUnderDeletion.erase(mRecord);
   }
 
-  // Those of the current record that go with it, as records of the objects that defined them.
-  std::vector<std::pair<OBL_BaseObject*, RecID>> GetPartsAbove() const {
-    std::vector<std::pair<OBL_BaseObject*, RecID>> parts;
-    OBL_BaseObject* object = &mObject;
-    const OBL_ObjectTable* table = mObject.mOwnTable;
-    while (object->mInheritance == kOneChild && object->mParent) {
-      object = object->mParent;
-      table = table->GetParentTable();
-      if (table->GetCurrentRecord() == 0) break;
-      parts.emplace_back(object, table->GetCurrentRecord());
-    }
-    return parts;
-  }
-
+ private:
   OBL_BaseObject& mObject;
+  RecID mRecord;
 };
 
 // ---- One record
@@ -182,23 +133,59 @@ bool OBL_BaseObject::DeleteRecord() {
   RequireKey();
   if (mChildKind == kOneChild) {
     for (OBL_BaseObject* const child : mChildren) {
-      if (child->mInheritance != kOneChild || !Deletion(*child).FindPartOf(record)) continue;
+      if (child->mInheritance != kOneChild || !GoToPart(*child, record)) continue;
       if (!child->DeleteRecord()) return false;
       if (!mOwnTable->NextRecord()) mOwnTable->LastRecord();
       return true;
     }
     if (mIsAbstract) throw xOBL_CorruptedChain();
   }
-  if (!Deletion(*this).IsAllowed()) return false;
+  if (!AllowsDeletion(*this)) return false;
 
-  const Deletion::Mark mark(*this, record);
+  const DeletionMark mark(*this, record);
   for (OBL_BaseObject* const child : mChildren) {
-    if (child->mInheritance == kManyChildren && Deletion(*child).FindPartOf(record)) {
+    if (child->mInheritance == kManyChildren && GoToPart(*child, record)) {
       child->DeleteRecord();
     }
   }
-  Deletion(*this).DeleteOwnRecord(record);
+  DeleteOwnRecord(record);
   return true;
+}
+
+void OBL_BaseObject::DeleteOwnRecord(RecID record) {
+  // What the links delete can lead the tables elsewhere, and the record away.
+  if (GetCurrentRecord() != record && !GoToRecord(record)) return;
+  auto parts = GetPartsAbove(*this);
+  parts.insert(parts.begin(), {this, record});
+  std::list<DeletionMark> marks;
+  for (const auto& [object, part] : parts) marks.emplace_back(*object, part);
+  for (const auto& [object, part] : parts) {
+    for (OBL_Link* const link : object->mLinks) link->OnDeleteRecord(object, part);
+    object->ReleaseParts(part);
+  }
+  if (GetCurrentRecord() != record && !GoToRecord(record)) return;
+  mOwnTable->SyncParents();
+
+  OBL_ObjectTable* table = mOwnTable;
+  for (size_t i = 0; i < parts.size(); ++i, table = table->GetParentTable()) {
+    table->DeleteRecord(true);
+  }
+  mOwnTable->SyncParents();
+}
+
+// Derived objects without a rule of inheritance keep their records, and so do others whose record
+// couldn't go. These lose the inherited part: another record will have its number.
+void OBL_BaseObject::ReleaseParts(RecID record) {
+  const RecID nowhere = 0;
+  for (OBL_BaseObject* const child : mChildren) {
+    if (!GoToPart(*child, record) || child->IsUnderDeletion(child->GetCurrentRecord())) continue;
+    child->mOwnTable->GetTablePtrField()->SetValue(&nowhere);
+    child->mOwnTable->UpdateRecord(false);
+    std::vector<FBL_BaseField*> lost = child->GetFields(kStoredFields);
+    std::erase_if(lost,
+                  [child](const auto* field) { return field->GetTable() == child->mOwnTable; });
+    child->DropMethodIndexes(std::move(lost), true);
+  }
 }
 
 // ---- Many
@@ -221,8 +208,9 @@ bool OBL_BaseObject::StandsAlone() const {
 void OBL_BaseObject::DeleteAllRecords() {
   if (IsReadOnly() || mIsEmptying) return;
   RequireKey();
-  if (Deletion(*this).LacksKeyForAll()) throw xFBL_WrongEncryptionKey();
-  if (!Deletion(*this).IsAllowedForAll()) throw xOBL_RelationIsNotEmpty();
+  Asked asked;
+  if (LacksKeyForDeletion(*this, asked)) throw xFBL_WrongEncryptionKey();
+  if (!AllowsDeletionOfAll(*this)) throw xOBL_RelationIsNotEmpty();
   FBL_WholeChange change(GetStoredDataBase());
   RemoveAllRecords();
   change.Finish();
@@ -242,7 +230,7 @@ void OBL_BaseObject::RemoveAllRecords() {
   if (!mChildren.IsEmpty() && mChildKind == kNoInheritance) {
     const auto records = GetAllRecords();
     for (RecID record = records->NextItem(0); record != 0; record = records->NextItem(record)) {
-      Deletion(*this).ReleaseParts(record);
+      ReleaseParts(record);
     }
   }
   FBL_DataBase* const database = GetStoredDataBase();

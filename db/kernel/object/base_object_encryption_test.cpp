@@ -156,16 +156,18 @@ TEST_F(ObjectEncryptionTest, AMissingKeyFurtherAwayStopsTheDeletionOfAll) {
                      {.target = &Table(names[i - 1]), .control = OBL_Link::kCascade});
     Add(Table(names[i]), {"0"});
   }
+  Table("Near").CreateField("Also", kTypeObjectPtr,
+                            {.target = &Table("Target"), .control = OBL_Link::kCascade});
   Table("Locked").GetKeys().ChangeKey(nullptr, Key("secret"));
   Reopen();
   Table("Target").DeleteAllRecords();  // nothing points there
   EXPECT_EQ(Table("Near").GetRecordCount(), 1u);
 
   Add(Table("Target"), {"two"});
-  Add(Table("Near"), {"1"});
-  Add(Table("Far"), {"2"});
+  for (int i = 0; i < 2; ++i) Add(Table("Near"), {"", "1"});  // by the second of its pointers
+  Add(Table("Far"), {"3"});
   EXPECT_EQ(CodeOf([this] { Table("Target").DeleteAllRecords(); }), kErrorWrongEncryptionKey);
-  EXPECT_EQ(Table("Near").GetRecordCount(), 2u);
+  EXPECT_EQ(Table("Near").GetRecordCount(), 3u);
   EXPECT_EQ(Table("Far").GetRecordCount(), 2u);
 }
 

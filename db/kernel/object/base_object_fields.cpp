@@ -202,7 +202,7 @@ void OBL_BaseObject::DeleteForGood(FBL_BaseField* field, u16 position) {
   DropDependentMethodIndexes(field);
   const Recompiling formulas(*this);
   RemoveFromChildren(*field);
-  field->GetIndex().DropIndexFile(true);
+  field->GetIndex().DropIndexFile();
   field->GetIndex().DropSortHelper();
   field->DeleteFiles();
   field->DeleteItems();
@@ -258,7 +258,7 @@ void OBL_BaseObject::DropMethodIndexes(std::vector<FBL_BaseField*> changed, bool
         continue;
       }
       changed.push_back(field);
-      if (alsoOwn) field->GetIndex().DropIndexFile(true);
+      if (alsoOwn) field->GetIndex().DropIndexFile();
     }
   }
   for (OBL_BaseObject* const child : mChildren) {

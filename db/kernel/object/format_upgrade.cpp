@@ -169,7 +169,7 @@ bool OBL_DataBase::ConvertFromVersion1(bool readOnly) {
   // Texts were in another order.
   for (OBL_BaseObject* const object : GetUserObjects()) {
     for (FBL_BaseField* const field : GetOwnFields(*object)) {
-      if (field->GetTypeCode() == kTypeString) field->GetIndex().DropIndexFile(true);
+      if (field->GetTypeCode() == kTypeString) field->GetIndex().DropIndexFile();
     }
   }
   return true;

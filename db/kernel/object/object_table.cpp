@@ -98,7 +98,7 @@ void OBL_ObjectTable::AdoptOldPointers() {
     mTablePtr->SetValue(&part);
     mTablePtr->StoreRecord(record);
   }
-  mTablePtr->GetIndex().DropIndexFile(true);
+  mTablePtr->GetIndex().DropIndexFile();
   opened.Close();
   old.Delete();
 }

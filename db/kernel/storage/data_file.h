@@ -120,11 +120,11 @@ class FBL_DataFile : public FBL_FileWin {
 
   // Replaces any file of that path by an empty container, left closed. The segment size becomes a
   // multiple of 1024 from 1024 to 65536; byte order 0 means little-endian.
-  virtual void CreateNew(u32 segmentSize, u8 storageMode, u8 byteOrder);
+  void CreateNew(u32 segmentSize, u8 storageMode, u8 byteOrder);
   bool Exists() override;  // false for one whose making was interrupted
 
   // Moves segments from the end into free ones and shortens the file; nothing when not open.
-  virtual void Compact();
+  void Compact();
 
   const FBL_DataFileHeader& GetHeader() const { return mHeader; }
 

@@ -35,36 +35,36 @@ class FBL_DataBase {
   FBL_DataBase& operator=(const FBL_DataBase&) = delete;
   virtual ~FBL_DataBase();  // subclasses call Close in their own destructor
 
-  virtual FBL_String GetName() const;  // the description file's path; empty when closed
-  virtual u16 GetSchemaVersion() const;
-  virtual void SetSchemaVersion(u16 version);
+  FBL_String GetName() const;  // the description file's path; empty when closed
+  u16 GetSchemaVersion() const;
+  void SetSchemaVersion(u16 version);
 
-  virtual void Create(const char* path, u32 segmentSize, u8 storageMode, u8 byteOrder);
-  virtual void Open(const char* path, const char* password);
-  virtual void Close();
+  void Create(const char* path, u32 segmentSize, u8 storageMode, u8 byteOrder);
+  void Open(const char* path, const char* password);
+  void Close();
   virtual void ReleaseObjects();  // what lives in the files and must go before they close
 
-  virtual void LoadCurrent();
-  virtual void SaveStructure();
+  void LoadCurrent();
+  void SaveStructure();
 
-  virtual FBL_DataFile* GetDescriptionFile() const { return mDescriptionFile; }
-  virtual FBL_DataFile* GetDataFile() const { return mDataFile; }
+  FBL_DataFile* GetDescriptionFile() const { return mDescriptionFile; }
+  FBL_DataFile* GetDataFile() const { return mDataFile; }
   FBL_DataFile* GetIndexFile() const { return mIndexFile; }
-  virtual FBL_DataFile* GetBLOBFile();  // made on first use
+  FBL_DataFile* GetBLOBFile();  // made on first use
   // The index file, or a temporary file in its place when it is read-only and will be written.
-  virtual FBL_DataFile* GetTempSpaceFile(bool forWriting);
+  FBL_DataFile* GetTempSpaceFile(bool forWriting);
 
   virtual void WriteStructure(FBL_FileStream&) {}
   virtual void ReadStructure(FBL_FileStream&) {}
-  virtual void Compact();
-  virtual void CompactAll() { Compact(); }
+  void Compact();
+  void CompactAll() { Compact(); }
 
-  virtual bool IsEncrypted();
-  virtual bool IsStructureEncrypted();
+  bool IsEncrypted();
+  bool IsStructureEncrypted();
   virtual void SetEncryption(const FBL_KeyHandle& key);
   virtual void ChangeEncryption(const FBL_KeyHandle& /*oldKey*/, const FBL_KeyHandle& /*newKey*/) {}
-  virtual void SetStructureEncryption(const FBL_KeyHandle& key);
-  virtual void ChangeStructureEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey);
+  void SetStructureEncryption(const FBL_KeyHandle& key);
+  void ChangeStructureEncryption(const FBL_KeyHandle& oldKey, const FBL_KeyHandle& newKey);
 
   bool IsOpen() const;
   // As a whole, when one of its files is.

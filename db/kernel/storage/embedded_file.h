@@ -70,15 +70,15 @@ class FBL_EmbededFile : public FBL_File {
   virtual void StoreState() {}
 
   virtual void Create();  // nothing when the file exists; it ends closed
-  virtual bool Exists();
+  bool Exists();
 
   enum CipherUse : u8 { kEncryptor = 0, kDecryptor = 1 };
   virtual void SetCipher(const FBL_CipherHandle& cipher, CipherUse use);
 
   // Re-enciphers the whole file from the key of `old` (none: from plain text) to the new pair.
   // Nothing happens when the file isn't enciphered with `old`. A failure leaves it as it was.
-  virtual void ChangeCipher(const FBL_CipherHandle& old, const FBL_CipherHandle& newEncryptor,
-                            const FBL_CipherHandle& newDecryptor);
+  void ChangeCipher(const FBL_CipherHandle& old, const FBL_CipherHandle& newEncryptor,
+                    const FBL_CipherHandle& newDecryptor);
 
   // False, and nothing changed, when another file has that id. A file without storage only changes
   // its name in memory.

@@ -39,11 +39,11 @@ class FBL_File : public FBL_BlockLocker {
   virtual void Delete();  // drops the cached blocks; subclasses remove the file first
   virtual void Open() = 0;
   virtual void Close() = 0;
-  virtual bool IsOpen() const { return mOpenCount != 0; }
+  bool IsOpen() const { return mOpenCount != 0; }
   virtual bool IsEmpty() { return GetLength() == 0; }
 
   // At the position, which moves on. All bytes or -39.
-  virtual u32 Read(void* buffer, u32 count);
+  u32 Read(void* buffer, u32 count);
   virtual u32 Write(const void* buffer, u32 count);
 
   // Straight from and to the file, past the cache and the ciphers. ReadAt returns what there is;

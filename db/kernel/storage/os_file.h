@@ -34,13 +34,13 @@ class FBL_FileWin : public FBL_File {
   void Flush() override;
   void Sync();  // returns when all that was written has reached the device
 
-  virtual void CreateOSFile();  // replaces a file of that name by an empty one, left closed
+  void CreateOSFile();  // replaces a file of that name by an empty one, left closed
   virtual bool Exists();
-  virtual bool IsReadOnly() { return mReadOnly; }  // as found at Open
+  bool IsReadOnly() { return mReadOnly; }  // as found at Open
   FBL_String GetPath() const { return mPath; }
 
   enum SeekFrom : u8 { kFromStart = 0, kFromPosition = 1, kFromEnd = 2 };
-  virtual u64 Seek(i64 distance, SeekFrom from);  // moves the position of Read and Write
+  u64 Seek(i64 distance, SeekFrom from);  // moves the position of Read and Write
 
  protected:
   FBL_FileWin(const char* path, FBL_Cache& cache);

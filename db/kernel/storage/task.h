@@ -25,7 +25,7 @@ class FBL_Task {
   virtual ~FBL_Task();
 
   virtual void Run() = 0;
-  virtual void SetState(State state) { mState = state; }
+  void SetState(State state) { mState = state; }
 
   State GetState() const { return mState; }
   bool IsStopped() const { return mState >= kFinished; }
@@ -35,7 +35,7 @@ class FBL_Task {
   // Observers, which only tests set.
   void SetObserver(std::unique_ptr<FBL_Progresser> observer);  // the task's own
   void SetObserver(FBL_Progresser* observer);                  // the caller's
-  void Notify(u32 value);  // tells the observer, if any
+  void Notify(u32 value);                                      // tells the observer, if any
 
   // Adds a point to the progress (100 at most) and tells the observer.
   void AdvanceProgress();

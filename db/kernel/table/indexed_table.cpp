@@ -38,7 +38,7 @@ void FBL_IndexedTable::VerifyIndexes() {
 }
 
 void FBL_IndexedTable::DropAllIndexes() {
-  for (FBL_BaseField* const field : mFields) field->GetIndex().DropIndexFile(true);
+  for (FBL_BaseField* const field : mFields) field->GetIndex().DropIndexFile();
 }
 
 bool FBL_IndexedTable::DropNonUniqueIndexes() {
@@ -50,7 +50,7 @@ bool FBL_IndexedTable::DropNonUniqueIndexes() {
     if (index->IsUnique()) {
       hasUnique = true;
     } else {
-      field->GetIndex().DropIndexFile(true);
+      field->GetIndex().DropIndexFile();
       field->GetIndex().DetachIndex();
     }
   }
@@ -86,7 +86,7 @@ void FBL_IndexedTable::CheckUniqueFrom(u16 position) {
 RecID FBL_IndexedTable::AddRecord() {
   const RecID record = FBL_Table::AddRecord();
   for (FBL_BaseField* const field : mFields) {
-    field->GetIndex().TryIndex([&] { field->IndexInsert(record, true); });
+    field->GetIndex().TryIndex([&] { field->IndexInsert(record); });
   }
   return record;
 }
@@ -119,7 +119,7 @@ void FBL_IndexedTable::StoreChanges() {
   for (FBL_BaseField* const field : computed) {
     field->GetIndex().TryIndex([&] {
       const FBL_StoredValues formulaInput;
-      field->IndexInsert(mCurrentRecord, true);
+      field->IndexInsert(mCurrentRecord);
     });
   }
 }

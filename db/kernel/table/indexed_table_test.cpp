@@ -326,7 +326,7 @@ TEST_F(IndexedTableTest, IndexesOfCalculatedFieldsFollow) {
   EXPECT_TRUE(Find(3, "6").empty());
   EXPECT_EQ(Find(3, "401"), std::set<RecID>{5});
   source->SetFromText("500");
-  next.GetIndex().DropIndexFile(true);
+  next.GetIndex().DropIndexFile();
   table->UpdateRecord(true);
   EXPECT_TRUE(Find(2, "401").empty());
   EXPECT_EQ(Find(2, "501"), std::set<RecID>{5});

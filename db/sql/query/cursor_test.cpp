@@ -143,7 +143,7 @@ TEST_F(CursorTest, CombinesConditions) {
   for (int i = 0; i < 2; ++i) Add(Table("t"), {"", "x"});
   number.GetProperties().flags &= static_cast<u16>(~kNullable);  // as older versions did
   number.GetProperties().files.nulls = nullptr;
-  number.GetIndex().DropIndexFile(true);
+  number.GetIndex().DropIndexFile();
   OBL_Cursor cursor(*database);
   cursor.Prepare("SELECT a FROM t WHERE b = 'y' AND a > 0");
   EXPECT_EQ(cursor.Open(), kErrorFieldUnique);
