@@ -10,15 +10,15 @@
 #include <string>
 #include <vector>
 
-#include "base/language.h"
-#include "base/value_text.h"
-#include "field/date_field.h"
-#include "field/numeric_field.h"
-#include "field/var_char_field.h"
+#include "db/kernel/base/language.h"
+#include "db/kernel/base/value_text.h"
+#include "db/kernel/field/date_field.h"
+#include "db/kernel/field/numeric_field.h"
+#include "db/kernel/field/var_char_field.h"
+#include "db/kernel/storage/cache.h"
+#include "db/kernel/table/indexed_table.h"
 #include "measuring.h"
 #include "platform/temporary_folder.h"
-#include "storage/cache.h"
-#include "table/indexed_table.h"
 
 namespace {
 

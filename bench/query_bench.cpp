@@ -11,11 +11,11 @@
 #include <string>
 #include <vector>
 
+#include "db/kernel/object/object_database.h"
+#include "db/kernel/storage/cache.h"
+#include "db/sql/query/join_set_builder.h"
 #include "measuring.h"
-#include "object/object_database.h"
 #include "platform/temporary_folder.h"
-#include "query/join_set_builder.h"
-#include "storage/cache.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <memory>
 #include <string>
 
-#include "engine/script_engine.h"
+#include "script/engine/script_engine.h"
 
 namespace {
 

@@ -1,5 +1,6 @@
-# One library per folder. A folder is reached as "<name>/file.h", and only by the targets that link
-# it: including from a folder that one doesn't stand on fails to build.
+# One library per folder. Its headers are included by their whole path, such as "db/sql/text/dump.h",
+# and only by the targets that link it: including from a folder that one doesn't stand on fails to
+# build.
 
 # kesk_folder(<name> [STANDS_ON <target>...] [TEST_NEEDS <target>...])
 # Builds all *.cpp of the current folder into the static library <name>, and all its *_test.cpp into
@@ -13,8 +14,11 @@ function(kesk_folder name)
   endif()
 
   set(reach ${CMAKE_BINARY_DIR}/reach/${name})
-  file(MAKE_DIRECTORY ${reach})
-  file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${reach}/${name} SYMBOLIC)
+  cmake_path(RELATIVE_PATH CMAKE_CURRENT_SOURCE_DIR BASE_DIRECTORY ${PROJECT_SOURCE_DIR}
+    OUTPUT_VARIABLE folder)
+  cmake_path(GET folder PARENT_PATH parent)
+  file(MAKE_DIRECTORY ${reach}/${parent})
+  file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${reach}/${folder} SYMBOLIC)
 
   if(sources)
     add_library(${name} STATIC ${sources})

@@ -1,16 +1,16 @@
 // Every function of the library must take whatever a script can give it. One program calls each of
 // them with all combinations of extreme values; checked builds notice what goes wrong inside.
 
-#include "runtime/built_ins.h"
+#include "script/runtime/built_ins.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 
-#include "engine/script_engine.h"
 #include "platform/locale_profile.h"
-#include "runtime/floating_point_modes.h"
-#include "script_base/check.h"
+#include "script/base/check.h"
+#include "script/engine/script_engine.h"
+#include "script/runtime/floating_point_modes.h"
 
 namespace {
 

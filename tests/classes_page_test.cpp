@@ -5,10 +5,10 @@
 #include <set>
 #include <span>
 
-#include "base/type_codes.h"
 #include "database_fixture.h"
+#include "db/binding/script/classes.h"
+#include "db/kernel/base/type_codes.h"
 #include "example_script.h"
-#include "script/classes.h"
 
 namespace {
 

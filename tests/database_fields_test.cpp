@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "base/type_codes.h"
 #include "database_fixture.h"
+#include "db/kernel/base/type_codes.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include "database_fixture.h"
 #include "example_script.h"
 #include "host/console/compile_errors.h"
-#include "runtime/built_ins.h"
+#include "script/runtime/built_ins.h"
 
 namespace {
 

@@ -7,11 +7,11 @@
 #include <string>
 #include <vector>
 
-#include "engine/script_engine.h"
 #include "language_program.h"
-#include "runtime/objects.h"
-#include "script_base/check.h"
-#include "script_base/small_blocks.h"
+#include "script/base/check.h"
+#include "script/base/small_blocks.h"
+#include "script/engine/script_engine.h"
+#include "script/runtime/objects.h"
 
 namespace {
 

@@ -16,8 +16,8 @@
 #include <string>
 #include <vector>
 
-#include "engine/script_engine.h"
-#include "script_base/check.h"
+#include "script/base/check.h"
+#include "script/engine/script_engine.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "regex/regex_compiler.h"
+#include "db/regex/regex_compiler.h"
 
 #include <algorithm>
 #include <bitset>

@@ -2,8 +2,8 @@
 
 #include <string_view>
 
-#include "regex/byte_set.h"
-#include "regex/regex_code.h"
+#include "db/regex/byte_set.h"
+#include "db/regex/regex_code.h"
 
 namespace regex {
 

@@ -1,4 +1,4 @@
-#include "regex/regex_matcher.h"
+#include "db/regex/regex_matcher.h"
 
 #include <algorithm>
 #include <cstring>

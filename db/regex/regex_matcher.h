@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "regex/regex_program.h"
+#include "db/regex/regex_program.h"
 
 namespace regex {
 

@@ -1,11 +1,11 @@
-#include "regex/regex_pattern.h"
+#include "db/regex/regex_pattern.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <new>
 
-#include "regex/regex_search.h"
+#include "db/regex/regex_search.h"
 
 namespace {
 

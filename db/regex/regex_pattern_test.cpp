@@ -1,4 +1,4 @@
-#include "regex/regex_pattern.h"
+#include "db/regex/regex_pattern.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "regex/regex_program.h"
+#include "db/regex/regex_program.h"
 
 #include <algorithm>
 #include <utility>

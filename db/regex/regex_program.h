@@ -4,8 +4,8 @@
 #include <set>
 #include <vector>
 
-#include "regex/byte_set.h"
-#include "regex/regex_code.h"
+#include "db/regex/byte_set.h"
+#include "db/regex/regex_code.h"
 
 // The byte code decoded for the matcher: jumps are resolved, case folding is settled for every
 // instruction, and repeats of a single byte have become one step.

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "regex/regex_pattern.h"
+#include "db/regex/regex_pattern.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "regex/regex_search.h"
+#include "db/regex/regex_search.h"
 
 #include <algorithm>
 #include <cstring>

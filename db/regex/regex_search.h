@@ -3,9 +3,9 @@
 #include <optional>
 #include <string_view>
 
-#include "regex/regex_compiler.h"
-#include "regex/regex_matcher.h"
-#include "regex/regex_program.h"
+#include "db/regex/regex_compiler.h"
+#include "db/regex/regex_matcher.h"
+#include "db/regex/regex_program.h"
 
 namespace regex {
 

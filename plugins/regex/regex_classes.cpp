@@ -13,8 +13,8 @@
 
 #include "glue/host_services.h"
 #include "glue/plugin_main.h"
-#include "matcher/compiled_pattern.h"
-#include "matcher/replacement.h"
+#include "plugins/regex/matcher/compiled_pattern.h"
+#include "plugins/regex/matcher/replacement.h"
 
 namespace {
 

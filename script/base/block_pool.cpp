@@ -1,10 +1,10 @@
-#include "script_base/block_pool.h"
+#include "script/base/block_pool.h"
 
 #include <algorithm>
 #include <cstring>
 #include <utility>
 
-#include "script_base/program_heap.h"
+#include "script/base/program_heap.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "script_base/check.h"
+#include "script/base/check.h"
 
 #include <string>
 

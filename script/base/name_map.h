@@ -5,7 +5,7 @@
 #include <string_view>
 #include <unordered_map>
 
-#include "script_base/script_string.h"
+#include "script/base/script_string.h"
 
 // Equal names, letter case aside, meet in the same bucket: both fold with one table.
 struct NameHash {

@@ -1,4 +1,4 @@
-#include "script_base/program_heap.h"
+#include "script/base/program_heap.h"
 
 #include <cstdlib>
 #include <memory>

@@ -5,8 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "script_base/block_pool.h"
-#include "script_base/script_string.h"
+#include "script/base/block_pool.h"
+#include "script/base/script_string.h"
 
 struct RuntimeClass;
 

@@ -1,4 +1,4 @@
-#include "script_base/runtime_routines.h"
+#include "script/base/runtime_routines.h"
 
 const SimpleVector<ScriptString>& RuntimeRoutineTable() {
   static const SimpleVector<ScriptString> names = {

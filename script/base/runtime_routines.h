@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-#include "script_base/script_string.h"
-#include "script_base/simple_vector.h"
+#include "script/base/script_string.h"
+#include "script/base/simple_vector.h"
 
 // The routines of the run-time library that translators call by number.
 enum class RuntimeRoutine : std::int32_t {

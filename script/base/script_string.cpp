@@ -1,4 +1,4 @@
-#include "script_base/script_string.h"
+#include "script/base/script_string.h"
 
 #include <algorithm>
 #include <charconv>
@@ -7,7 +7,7 @@
 #include <string>
 
 #include "platform/number_text.h"
-#include "script_base/small_blocks.h"
+#include "script/base/small_blocks.h"
 
 void StringRecord::Free(StringRecord* record) {
   SmallBlockFree(record->buffer, record->capacity);

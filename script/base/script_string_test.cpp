@@ -1,4 +1,4 @@
-#include "script_base/script_string.h"
+#include "script/base/script_string.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include <limits>
 #include <string>
 
-#include "script_base/name_map.h"
+#include "script/base/name_map.h"
 
 namespace {
 

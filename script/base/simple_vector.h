@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "script_base/check.h"
+#include "script/base/check.h"
 
 // The compiler's growable array. Its elements move when it grows.
 template <class T>

@@ -1,6 +1,6 @@
-#include "script_base/small_blocks.h"
+#include "script/base/small_blocks.h"
 
-#include "script_base/program_heap.h"
+#include "script/base/program_heap.h"
 
 // A block of up to 63 words comes from the free list of its size, or else from the front of a
 // region that is kept for such blocks. A free block holds the address of the next one of its list.

@@ -1,4 +1,4 @@
-#include "script_base/small_blocks.h"
+#include "script/base/small_blocks.h"
 
 #include <gtest/gtest.h>
 

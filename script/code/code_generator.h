@@ -2,8 +2,8 @@
 
 #include <memory>
 
-#include "code/code_unit.h"
-#include "ir/scope.h"
+#include "script/code/code_unit.h"
+#include "script/ir/scope.h"
 
 // Turns the intermediate code of a program into code for one kind of machine. One generator
 // translates one program.

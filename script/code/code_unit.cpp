@@ -1,4 +1,4 @@
-#include "code/code_unit.h"
+#include "script/code/code_unit.h"
 
 namespace {
 

@@ -6,10 +6,10 @@
 #include <string_view>
 #include <vector>
 
-#include "ir/intermediate_code.h"
-#include "script_base/call_site.h"
-#include "script_base/name_map.h"
-#include "script_base/simple_vector.h"
+#include "script/base/call_site.h"
+#include "script/base/name_map.h"
+#include "script/base/simple_vector.h"
+#include "script/ir/intermediate_code.h"
 
 enum class ByteOrder : std::uint8_t { kLittleEndian, kBigEndian };
 
@@ -96,5 +96,5 @@ struct CodeUnit {
 };
 
 inline constexpr const char* kMainFunctionName = "% main";
-// The way from C++ into the program; see runtime/program_gate.h.
+// The way from C++ into the program; see script/runtime/program_gate.h.
 inline constexpr const char* kGateName = "%__Gate";

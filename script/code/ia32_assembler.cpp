@@ -1,4 +1,4 @@
-#include "code/ia32_assembler.h"
+#include "script/code/ia32_assembler.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "code/code_unit.h"
+#include "script/code/code_unit.h"
 
 // General registers by their numbers in instructions, then those for Doubles.
 enum Register : std::uint8_t {

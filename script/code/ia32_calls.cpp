@@ -1,11 +1,11 @@
 // Calls, and how exceptions come back from them.
 #include <algorithm>
 
-#include "code/ia32_code_generator.h"
-#include "code/ia32_glue.h"
-#include "runtime/program_support.h"
-#include "script_base/call_site.h"
-#include "script_base/program_layout.h"
+#include "script/base/call_site.h"
+#include "script/base/program_layout.h"
+#include "script/code/ia32_code_generator.h"
+#include "script/code/ia32_glue.h"
+#include "script/runtime/program_support.h"
 
 void IA32CodeGenerator::PushArgument(const IROperand& argument) {
   const TypeKind kind = argument.GetType().kind;

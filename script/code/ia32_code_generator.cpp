@@ -1,8 +1,8 @@
-#include "code/ia32_code_generator.h"
+#include "script/code/ia32_code_generator.h"
 
-#include "code/ia32_glue.h"
-#include "runtime/program_support.h"
-#include "script_base/call_site.h"
+#include "script/base/call_site.h"
+#include "script/code/ia32_glue.h"
+#include "script/runtime/program_support.h"
 
 namespace {
 

@@ -16,7 +16,7 @@
 // The caller removes the arguments. Results travel in eax, those of type Single and Double in
 // ST(0).
 //
-// A list of calls tells a raised exception which clause takes it; see script_base/call_site.h.
+// A list of calls tells a raised exception which clause takes it; see script/base/call_site.h.
 #pragma once
 
 #include <array>
@@ -24,9 +24,9 @@
 #include <unordered_map>
 #include <vector>
 
-#include "code/code_generator.h"
-#include "code/ia32_assembler.h"
-#include "code/variable_uses.h"
+#include "script/code/code_generator.h"
+#include "script/code/ia32_assembler.h"
+#include "script/code/variable_uses.h"
 
 // What a constant is as a word; 0 for those that aren't one, such as nil.
 std::int32_t WordOf(const IROperand& constant);

@@ -1,6 +1,6 @@
 // Small programs in intermediate code, written as the translators would, that are generated, linked
 // and run. They report through the routine "Note".
-#include "code/ia32_code_generator.h"
+#include "script/code/ia32_code_generator.h"
 
 #include <gtest/gtest.h>
 
@@ -9,14 +9,14 @@
 #include <string>
 #include <thread>
 
-#include "code/linker.h"
-#include "runtime/exceptions.h"
-#include "runtime/objects.h"
-#include "runtime/program_gate.h"
-#include "runtime/program_support.h"
-#include "runtime/stack_limit.h"
-#include "runtime/time_slices.h"
-#include "script_base/check.h"
+#include "script/base/check.h"
+#include "script/code/linker.h"
+#include "script/runtime/exceptions.h"
+#include "script/runtime/objects.h"
+#include "script/runtime/program_gate.h"
+#include "script/runtime/program_support.h"
+#include "script/runtime/stack_limit.h"
+#include "script/runtime/time_slices.h"
 
 namespace {
 

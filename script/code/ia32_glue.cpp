@@ -1,7 +1,7 @@
-#include "code/ia32_glue.h"
+#include "script/code/ia32_glue.h"
 
-#include "code/ia32_assembler.h"
-#include "runtime/program_support.h"
+#include "script/code/ia32_assembler.h"
+#include "script/runtime/program_support.h"
 
 namespace {
 

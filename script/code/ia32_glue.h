@@ -5,10 +5,10 @@
 // and noted, so that a raised exception finds the way up through generated frames only; the
 // arguments are copied to where the stack is aligned; and the routine is called. Plain routines do
 // without: their stubs jump to them. C++ enters generated code through kGateName; see
-// runtime/program_gate.h.
+// script/runtime/program_gate.h.
 #pragma once
 
-#include "code/code_unit.h"
+#include "script/code/code_unit.h"
 
 inline constexpr const char* kEnterLibraryName = "%__EnterLibrary";
 inline constexpr const char* kEnterHostName = "%__EnterHost";

@@ -2,9 +2,9 @@
 // and the routine is called for the rest.
 #include <algorithm>
 
-#include "code/ia32_code_generator.h"
-#include "runtime/program_support.h"
-#include "script_base/program_layout.h"
+#include "script/base/program_layout.h"
+#include "script/code/ia32_code_generator.h"
+#include "script/runtime/program_support.h"
 
 namespace {
 

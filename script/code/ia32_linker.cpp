@@ -1,6 +1,6 @@
-#include "code/ia32_glue.h"
-#include "code/program_linker.h"
-#include "runtime/built_ins.h"
+#include "script/code/ia32_glue.h"
+#include "script/code/program_linker.h"
+#include "script/runtime/built_ins.h"
 
 namespace {
 

@@ -31,7 +31,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "code/ia32_code_generator.h"
+#include "script/code/ia32_code_generator.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "code/ia32_code_generator.h"
+#include "script/code/ia32_code_generator.h"
 
 namespace {
 

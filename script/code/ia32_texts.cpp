@@ -4,9 +4,9 @@
 //     If Mid(text, i, 1) = "x" Then
 //
 // The routines are called for the rest: they decide wherever the code here doesn't know.
-#include "code/ia32_code_generator.h"
 #include "platform/locale_profile.h"
-#include "runtime/program_support.h"
+#include "script/code/ia32_code_generator.h"
+#include "script/runtime/program_support.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // Moves, memory, arithmetic, comparisons and conversions.
-#include "code/ia32_code_generator.h"
-#include "runtime/program_support.h"
+#include "script/code/ia32_code_generator.h"
+#include "script/runtime/program_support.h"
 
 namespace {
 

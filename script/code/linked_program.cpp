@@ -1,10 +1,10 @@
-#include "code/linked_program.h"
+#include "script/code/linked_program.h"
 
 #include <cstring>
 #include <new>
 
-#include "runtime/program_gate.h"
-#include "runtime/time_slices.h"
+#include "script/runtime/program_gate.h"
+#include "script/runtime/time_slices.h"
 
 void LinkedProgram::Run(RuntimeServices& services, TimeSlices* slices) {
   if (slices) slices->Begin();

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "platform/executable_memory.h"
-#include "runtime/run_context.h"
-#include "script_base/call_site.h"
+#include "script/base/call_site.h"
+#include "script/runtime/run_context.h"
 
 // A program that can run. It must live until its last run has ended.
 class LinkedProgram {

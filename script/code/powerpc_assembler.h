@@ -8,7 +8,7 @@
 
 #include <cstdint>
 
-#include "code/code_unit.h"
+#include "script/code/code_unit.h"
 
 inline constexpr int kStackPointer = 1;
 inline constexpr int kDataPointer = 2;

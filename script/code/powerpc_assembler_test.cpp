@@ -1,4 +1,4 @@
-#include "code/powerpc_assembler.h"
+#include "script/code/powerpc_assembler.h"
 
 #include <gtest/gtest.h>
 

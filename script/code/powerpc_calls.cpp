@@ -1,8 +1,8 @@
 // Calls, and the marks for exceptions.
 #include <algorithm>
 
-#include "code/powerpc_code_generator.h"
-#include "code/powerpc_glue.h"
+#include "script/code/powerpc_code_generator.h"
+#include "script/code/powerpc_glue.h"
 
 namespace {
 

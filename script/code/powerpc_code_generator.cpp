@@ -1,9 +1,9 @@
-#include "code/powerpc_code_generator.h"
+#include "script/code/powerpc_code_generator.h"
 
 #include <set>
 #include <tuple>
 
-#include "runtime/program_support.h"
+#include "script/runtime/program_support.h"
 
 namespace {
 

@@ -37,8 +37,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "code/code_generator.h"
-#include "code/powerpc_assembler.h"
+#include "script/code/code_generator.h"
+#include "script/code/powerpc_assembler.h"
 
 class PPCCodeGenerator : public CodeGenerator, private PowerPCAssembler {
  public:

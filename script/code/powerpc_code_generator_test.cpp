@@ -1,6 +1,6 @@
 // Small functions and all their words. That programs do what they should is tested on an emulated
 // machine; see tests/powerpc.
-#include "code/powerpc_code_generator.h"
+#include "script/code/powerpc_code_generator.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #include <vector>
 
-#include "code/powerpc_glue.h"
-#include "code/program_linker.h"
+#include "script/code/powerpc_glue.h"
+#include "script/code/program_linker.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Which registers hold which values, and where values lie in memory.
 #include <algorithm>
 
-#include "code/powerpc_code_generator.h"
+#include "script/code/powerpc_code_generator.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // Moves, memory, arithmetic, comparisons and conversions.
-#include "code/powerpc_code_generator.h"
+#include "script/code/powerpc_code_generator.h"
 
 namespace {
 

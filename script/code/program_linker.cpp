@@ -1,4 +1,4 @@
-#include "code/program_linker.h"
+#include "script/code/program_linker.h"
 
 #include <algorithm>
 #include <cstring>

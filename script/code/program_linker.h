@@ -4,7 +4,7 @@
 #include <string_view>
 #include <unordered_map>
 
-#include "code/linker.h"
+#include "script/code/linker.h"
 
 // Lays the program out first, with stubs for what it calls outside, then fills in the addresses.
 class ProgramLinker {

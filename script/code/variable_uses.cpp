@@ -1,4 +1,4 @@
-#include "code/variable_uses.h"
+#include "script/code/variable_uses.h"
 
 #include <unordered_set>
 

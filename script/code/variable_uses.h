@@ -17,8 +17,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "code/ia32_assembler.h"
-#include "ir/scope.h"
+#include "script/code/ia32_assembler.h"
+#include "script/ir/scope.h"
 
 // How a program uses one of its variables.
 struct VariableUse {

@@ -1,10 +1,10 @@
-#include "engine/compiler.h"
+#include "script/engine/compiler.h"
 
-#include "code/ia32_code_generator.h"
-#include "code/powerpc_code_generator.h"
-#include "source/lexer.h"
-#include "source/miner.h"
-#include "source/parser.h"
+#include "script/code/ia32_code_generator.h"
+#include "script/code/powerpc_code_generator.h"
+#include "script/source/lexer.h"
+#include "script/source/miner.h"
+#include "script/source/parser.h"
 
 std::unique_ptr<CodeUnit> Compile(const char* text, Target target,
                                   const SmartRef<ModuleInfo>& module,

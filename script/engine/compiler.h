@@ -3,8 +3,8 @@
 
 #include <memory>
 
-#include "code/code_unit.h"
-#include "ir/source_context.h"
+#include "script/code/code_unit.h"
+#include "script/ir/source_context.h"
 
 // The module has the built-in declarations and gets those of the program. The text ends with a line
 // end and a NUL. Null if there are errors, which are added to the list, or if the program is too

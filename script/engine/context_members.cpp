@@ -1,10 +1,10 @@
-#include "engine/context_members.h"
+#include "script/engine/context_members.h"
 
 #include <algorithm>
 #include <string_view>
 
 #include "glue/host_services.h"
-#include "source/miner.h"
+#include "script/source/miner.h"
 
 namespace {
 

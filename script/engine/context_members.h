@@ -4,7 +4,7 @@
 
 #include "glue/host_objects.h"
 #include "glue/registration.h"
-#include "ir/declarations.h"
+#include "script/ir/declarations.h"
 
 class ContextMembers {
  public:

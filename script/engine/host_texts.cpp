@@ -1,8 +1,8 @@
-#include "engine/host_texts.h"
+#include "script/engine/host_texts.h"
 
 #include "glue/host_services.h"
-#include "runtime/routine.h"
-#include "script_base/runtime_routines.h"
+#include "script/base/runtime_routines.h"
+#include "script/runtime/routine.h"
 
 namespace {
 

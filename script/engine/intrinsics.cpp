@@ -1,8 +1,8 @@
-#include "engine/intrinsics.h"
+#include "script/engine/intrinsics.h"
 
 #include <string_view>
 
-#include "runtime/built_ins.h"
+#include "script/runtime/built_ins.h"
 
 namespace {
 

@@ -1,13 +1,13 @@
 // The class through which hosts compile and run scripts.
-#include "engine/ks_script.h"
+#include "script/engine/ks_script.h"
 
 #include <cstddef>
 #include <cstring>
 #include <iterator>
 #include <utility>
 
-#include "engine/script_engine.h"
 #include "glue/host_services.h"
+#include "script/engine/script_engine.h"
 
 namespace {
 

@@ -1,17 +1,17 @@
-#include "engine/script_engine.h"
+#include "script/engine/script_engine.h"
 
 #include <exception>
 #include <new>
 
-#include "code/linker.h"
-#include "engine/compiler.h"
-#include "engine/host_texts.h"
-#include "engine/intrinsics.h"
-#include "engine/sliced_run.h"
 #include "glue/host_services.h"
 #include "platform/free_stack.h"
-#include "runtime/built_ins.h"
-#include "runtime/program_support.h"
+#include "script/code/linker.h"
+#include "script/engine/compiler.h"
+#include "script/engine/host_texts.h"
+#include "script/engine/intrinsics.h"
+#include "script/engine/sliced_run.h"
+#include "script/runtime/built_ins.h"
+#include "script/runtime/program_support.h"
 
 // Its code has the address of the context object, which it therefore keeps.
 struct CompiledProgram {

@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-#include "engine/context_members.h"
-#include "runtime/runtime_services.h"
+#include "script/engine/context_members.h"
+#include "script/runtime/runtime_services.h"
 
 struct CompileError;
 struct CompiledProgram;

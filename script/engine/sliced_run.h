@@ -4,7 +4,7 @@
 #include <functional>
 
 #include "platform/thread.h"
-#include "runtime/time_slices.h"
+#include "script/runtime/time_slices.h"
 
 // A program that runs in time slices, with the thread that it runs on.
 class SlicedRun {

@@ -1,4 +1,4 @@
-#include "ir/declarations.h"
+#include "script/ir/declarations.h"
 
 #include <string>
 

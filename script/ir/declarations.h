@@ -6,10 +6,10 @@
 #include <string_view>
 #include <unordered_map>
 
-#include "ir/types.h"
-#include "script_base/name_map.h"
-#include "script_base/simple_vector.h"
-#include "script_base/smart_ref.h"
+#include "script/base/name_map.h"
+#include "script/base/simple_vector.h"
+#include "script/base/smart_ref.h"
+#include "script/ir/types.h"
 
 class DeclarationInfo : public Counted {
  public:

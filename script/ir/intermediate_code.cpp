@@ -1,6 +1,6 @@
-#include "ir/intermediate_code.h"
+#include "script/ir/intermediate_code.h"
 
-#include "ir/scope.h"
+#include "script/ir/scope.h"
 
 IROperand::IROperand(SmartRef<Symbol> symbol, TypeDescriptor type)
     : mSymbol(std::move(symbol)), mType(std::move(type)) {}

@@ -14,10 +14,10 @@
 #include <utility>
 #include <vector>
 
-#include "ir/types.h"
-#include "script_base/runtime_routines.h"
-#include "script_base/simple_vector.h"
-#include "script_base/smart_ref.h"
+#include "script/base/runtime_routines.h"
+#include "script/base/simple_vector.h"
+#include "script/base/smart_ref.h"
+#include "script/ir/types.h"
 
 class Symbol;
 

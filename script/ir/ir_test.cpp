@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "ir/link_names.h"
-#include "ir/source_context.h"
-#include "script_base/check.h"
+#include "script/base/check.h"
+#include "script/ir/link_names.h"
+#include "script/ir/source_context.h"
 
 namespace {
 

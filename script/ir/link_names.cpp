@@ -1,6 +1,6 @@
-#include "ir/link_names.h"
+#include "script/ir/link_names.h"
 
-#include "script_base/check.h"
+#include "script/base/check.h"
 
 ScriptString MangleParameterType(ScriptString name, const TypeDescriptor& type) {
   if (name.View().find('%') == std::string_view::npos) name.Append("%");

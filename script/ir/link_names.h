@@ -4,7 +4,7 @@
 //   Sub Draw(x As Integer, label As String)  in class Shape:  Shape.Draw%is
 #pragma once
 
-#include "ir/types.h"
+#include "script/ir/types.h"
 
 // The name with the code of one more parameter. A name that is moved in isn't copied.
 ScriptString MangleParameterType(ScriptString name, const TypeDescriptor& type);

@@ -1,8 +1,8 @@
-#include "ir/scope.h"
+#include "script/ir/scope.h"
 
 #include <algorithm>
 
-#include "ir/link_names.h"
+#include "script/ir/link_names.h"
 
 Scope::Scope(ScopeKind kind, const ScriptString& name, SmartRef<Scope> parent)
     : mParent(std::move(parent)), mKind(kind) {

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <string_view>
 
-#include "ir/intermediate_code.h"
-#include "script_base/name_map.h"
+#include "script/base/name_map.h"
+#include "script/ir/intermediate_code.h"
 
 // Where the symbols of a scope lie at run time.
 enum class ScopeKind : std::uint8_t {

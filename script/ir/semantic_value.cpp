@@ -1,10 +1,10 @@
-#include "ir/semantic_value.h"
+#include "script/ir/semantic_value.h"
 
 #include <iterator>
 
-#include "ir/source_context.h"
-#include "script_base/check.h"
-#include "script_base/integers.h"
+#include "script/base/check.h"
+#include "script/base/integers.h"
+#include "script/ir/source_context.h"
 
 void SemConstant::SetType(const TypeDescriptor& type) {
   if (type.Is(TypeKind::kInteger) && IsFloatingKind(mType.kind)) {

@@ -4,8 +4,8 @@
 
 #include <span>
 
-#include "ir/intermediate_code.h"
-#include "ir/scope.h"
+#include "script/ir/intermediate_code.h"
+#include "script/ir/scope.h"
 
 class SemCode;
 class SemBase;

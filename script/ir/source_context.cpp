@@ -1,6 +1,6 @@
-#include "ir/source_context.h"
+#include "script/ir/source_context.h"
 
-#include "script_base/check.h"
+#include "script/base/check.h"
 
 namespace {
 

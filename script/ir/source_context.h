@@ -2,8 +2,8 @@
 // names, making temporaries and labels, reporting errors. There is one compilation at a time.
 #pragma once
 
-#include "ir/declarations.h"
-#include "ir/semantic_value.h"
+#include "script/ir/declarations.h"
+#include "script/ir/semantic_value.h"
 
 // An error in the source: its number and the count of line ends that had been read.
 struct CompileError {

@@ -1,4 +1,4 @@
-#include "ir/types.h"
+#include "script/ir/types.h"
 
 #include <bit>
 

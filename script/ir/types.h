@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "script_base/script_string.h"
+#include "script/base/script_string.h"
 
 enum class TypeKind : std::uint8_t {
   kNone,     // no type yet; the result of a Sub

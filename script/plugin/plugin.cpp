@@ -1,6 +1,6 @@
 // The script compiler as a plug-in.
-#include "engine/ks_script.h"
 #include "glue/plugin_main.h"
+#include "script/engine/ks_script.h"
 
 void RegisterPlugin() {
   RegisterKsScript();

@@ -1,4 +1,4 @@
-#include "runtime/arrays.h"
+#include "script/runtime/arrays.h"
 
 #include <algorithm>
 #include <bit>
@@ -7,11 +7,11 @@
 #include <limits>
 #include <utility>
 
-#include "runtime/exceptions.h"
-#include "runtime/objects.h"
-#include "script_base/check.h"
-#include "script_base/program_heap.h"
-#include "script_base/small_blocks.h"
+#include "script/base/check.h"
+#include "script/base/program_heap.h"
+#include "script/base/small_blocks.h"
+#include "script/runtime/exceptions.h"
+#include "script/runtime/objects.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 // hold nothing any more.
 #pragma once
 
-#include "runtime/run_context.h"
+#include "script/runtime/run_context.h"
 
 // Takes an upper bound for each dimension, and gives null after a raised exception.
 RuntimeArray* RuntimeCreateArray(std::int32_t dimensionCount, std::int32_t elementSize, ...);

@@ -1,8 +1,8 @@
-#include "runtime/built_ins.h"
-#include "runtime/exceptions.h"
-#include "runtime/objects.h"
-#include "runtime/routine_entry.h"
-#include "runtime/variants.h"
+#include "script/runtime/built_ins.h"
+#include "script/runtime/exceptions.h"
+#include "script/runtime/objects.h"
+#include "script/runtime/routine_entry.h"
+#include "script/runtime/variants.h"
 
 RuntimeClass* GetBuiltInClass(BuiltInClass builtInClass) {
   const auto index = static_cast<std::size_t>(builtInClass);

@@ -1,22 +1,22 @@
-#include "runtime/built_ins.h"
+#include "script/runtime/built_ins.h"
 
 #include <algorithm>
 #include <cmath>
 #include <iterator>
 
-#include "runtime/arrays.h"
-#include "runtime/colours.h"
-#include "runtime/console.h"
-#include "runtime/exceptions.h"
-#include "runtime/floating_point_modes.h"
-#include "runtime/mathematics.h"
-#include "runtime/number_format.h"
-#include "runtime/objects.h"
-#include "runtime/routine.h"
-#include "runtime/stack_limit.h"
-#include "runtime/strings.h"
-#include "runtime/text_encoding.h"
-#include "runtime/variants.h"
+#include "script/runtime/arrays.h"
+#include "script/runtime/colours.h"
+#include "script/runtime/console.h"
+#include "script/runtime/exceptions.h"
+#include "script/runtime/floating_point_modes.h"
+#include "script/runtime/mathematics.h"
+#include "script/runtime/number_format.h"
+#include "script/runtime/objects.h"
+#include "script/runtime/routine.h"
+#include "script/runtime/stack_limit.h"
+#include "script/runtime/strings.h"
+#include "script/runtime/text_encoding.h"
+#include "script/runtime/variants.h"
 
 namespace {
 

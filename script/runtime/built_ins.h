@@ -5,8 +5,8 @@
 #include <span>
 #include <string_view>
 
-#include "runtime/run_context.h"
-#include "script_base/name_map.h"
+#include "script/base/name_map.h"
+#include "script/runtime/run_context.h"
 
 // `types` has the result and then, behind a colon, the parameters:
 //   b Boolean  i Integer  d Double  s String  c Color  o Object  v Variant  a array of any kind

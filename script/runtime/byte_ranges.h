@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "script_base/script_string.h"
+#include "script/base/script_string.h"
 
 // The bytes from `start` up to `end`, as far as the text has them.
 inline ScriptString ByteRange(const ScriptString& text, std::int64_t start, std::int64_t end) {

@@ -1,9 +1,9 @@
-#include "runtime/colours.h"
+#include "script/runtime/colours.h"
 
 #include <algorithm>
 #include <cmath>
 
-#include "script_base/integers.h"
+#include "script/base/integers.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
-#include "runtime/console.h"
+#include "script/runtime/console.h"
 
 #include <memory>
 
 #include "platform/system_info.h"
-#include "runtime/run_context.h"
+#include "script/runtime/run_context.h"
 
 void Print(const ScriptString& text) {
   if (!CurrentRun.services) return;

@@ -1,7 +1,7 @@
 // Functions that reach outside the program: its host, the clock, the random numbers of the process.
 #pragma once
 
-#include "script_base/script_string.h"
+#include "script/base/script_string.h"
 
 void Print(const ScriptString& text);
 ScriptString Input(const ScriptString& prompt);

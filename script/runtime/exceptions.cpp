@@ -1,12 +1,12 @@
-#include "runtime/exceptions.h"
+#include "script/runtime/exceptions.h"
 
 #include <algorithm>
 #include <cstring>
 #include <new>
 #include <utility>
 
-#include "runtime/objects.h"
-#include "script_base/call_site.h"
+#include "script/base/call_site.h"
+#include "script/runtime/objects.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 // result of 0, right after.
 #pragma once
 
-#include "runtime/run_context.h"
+#include "script/runtime/run_context.h"
 
 // Tells the host, unless the program has been discarded.
 void ReportRuntimeError(std::uint8_t code);

@@ -1,4 +1,4 @@
-#include "runtime/floating_point_modes.h"
+#include "script/runtime/floating_point_modes.h"
 
 const FloatingPointModes kProgramModes = {0x027F, 0x1F80};
 const FloatingPointModes kMathematicsModes = {0x037F, 0x1F80};

@@ -1,4 +1,4 @@
-#include "runtime/mathematics.h"
+#include "script/runtime/mathematics.h"
 
 #include <cmath>
 

@@ -1,4 +1,4 @@
-#include "runtime/number_format.h"
+#include "script/runtime/number_format.h"
 
 #include <cmath>
 #include <string>

@@ -1,7 +1,7 @@
 // Numbers as text, by a pattern or with a number of digits.
 #pragma once
 
-#include "script_base/script_string.h"
+#include "script/base/script_string.h"
 
 enum class Notation { kAutomatic, kExponent, kFixed };
 

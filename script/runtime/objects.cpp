@@ -1,14 +1,14 @@
-#include "runtime/objects.h"
+#include "script/runtime/objects.h"
 
 #include <algorithm>
 #include <cstring>
 #include <limits>
 #include <utility>
 
-#include "runtime/exceptions.h"
-#include "runtime/program_gate.h"
-#include "runtime/stack_limit.h"
-#include "script_base/small_blocks.h"
+#include "script/base/small_blocks.h"
+#include "script/runtime/exceptions.h"
+#include "script/runtime/program_gate.h"
+#include "script/runtime/stack_limit.h"
 
 // In front of the method table of an interface, since nobody else knows its size.
 struct InterfaceMethods {

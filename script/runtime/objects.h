@@ -1,8 +1,8 @@
-// Objects and class tables of compiled programs; see script_base/program_layout.h. References may
+// Objects and class tables of compiled programs; see script/base/program_layout.h. References may
 // be nil or lead to an interface area.
 #pragma once
 
-#include "runtime/run_context.h"
+#include "script/runtime/run_context.h"
 
 // Null after a raised exception where there is no memory.
 RuntimeClass* RuntimeNewClass(RuntimeClass* superclass, std::int32_t methodCount,

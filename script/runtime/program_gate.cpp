@@ -1,6 +1,6 @@
-#include "runtime/program_gate.h"
+#include "script/runtime/program_gate.h"
 
-#include "runtime/run_context.h"
+#include "script/runtime/run_context.h"
 
 std::uint32_t EnterProgram(const void* function, void* argument) {
   using Gate = std::uint32_t (*)(const void*, void*);

@@ -1,9 +1,9 @@
-#include "runtime/program_support.h"
+#include "script/runtime/program_support.h"
 
-#include "runtime/exceptions.h"
-#include "runtime/objects.h"
-#include "runtime/run_context.h"
-#include "runtime/stack_limit.h"
+#include "script/runtime/exceptions.h"
+#include "script/runtime/objects.h"
+#include "script/runtime/run_context.h"
+#include "script/runtime/stack_limit.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 // Scripts can't write these names.
 #pragma once
 
-#include "script_base/name_map.h"
+#include "script/base/name_map.h"
 
 inline constexpr const char* kStackLimitName = "%__StackLimit";
 inline constexpr const char* kNotedFrameName = "%__NotedFrame";

@@ -4,8 +4,8 @@
 #include <exception>
 #include <type_traits>
 
-#include "runtime/routine_entry.h"
-#include "script_base/script_string.h"
+#include "script/base/script_string.h"
+#include "script/runtime/routine_entry.h"
 
 // Functions of the library work with ScriptStrings and bools. Generated code passes a text as a
 // borrowed StringRecord, takes one with a reference of its own, and has Booleans as whole words.

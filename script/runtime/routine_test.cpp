@@ -1,4 +1,4 @@
-#include "runtime/routine.h"
+#include "script/runtime/routine.h"
 
 #include <gtest/gtest.h>
 

@@ -1,13 +1,13 @@
-#include "runtime/run_context.h"
+#include "script/runtime/run_context.h"
 
 #include <utility>
 
 #include "platform/free_stack.h"
-#include "runtime/exceptions.h"
-#include "runtime/objects.h"
-#include "runtime/stack_limit.h"
-#include "runtime/text_encoding.h"
-#include "runtime/time_slices.h"
+#include "script/runtime/exceptions.h"
+#include "script/runtime/objects.h"
+#include "script/runtime/stack_limit.h"
+#include "script/runtime/text_encoding.h"
+#include "script/runtime/time_slices.h"
 
 RunContext CurrentRun;
 

@@ -6,10 +6,10 @@
 #include <cstdint>
 #include <span>
 
-#include "runtime/floating_point_modes.h"
-#include "runtime/runtime_services.h"
-#include "script_base/call_site.h"
-#include "script_base/program_layout.h"
+#include "script/base/call_site.h"
+#include "script/base/program_layout.h"
+#include "script/runtime/floating_point_modes.h"
+#include "script/runtime/runtime_services.h"
 
 class TimeSlices;
 

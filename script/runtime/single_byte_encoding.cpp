@@ -2,8 +2,8 @@
 #include <charconv>
 #include <cstring>
 
-#include "runtime/byte_ranges.h"
-#include "runtime/text_encoding.h"
+#include "script/runtime/byte_ranges.h"
+#include "script/runtime/text_encoding.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
-#include "runtime/stack_limit.h"
+#include "script/runtime/stack_limit.h"
 
 #include <atomic>
 
 #include "platform/system_info.h"
-#include "runtime/exceptions.h"
-#include "runtime/run_context.h"
-#include "runtime/time_slices.h"
+#include "script/runtime/exceptions.h"
+#include "script/runtime/run_context.h"
+#include "script/runtime/time_slices.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
-#include "runtime/strings.h"
+#include "script/runtime/strings.h"
 
-#include "runtime/routine.h"
-#include "runtime/text_encoding.h"
+#include "script/runtime/routine.h"
+#include "script/runtime/text_encoding.h"
 
 std::int32_t RuntimeStringCompare(StringRecord* a, StringRecord* b) {
   return SystemEncoding::Compare(routine::BorrowedText(a), routine::BorrowedText(b));

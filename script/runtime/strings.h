@@ -2,7 +2,7 @@
 // result comes with a reference for the caller.
 #pragma once
 
-#include "script_base/script_string.h"
+#include "script/base/script_string.h"
 
 std::int32_t RuntimeStringCompare(StringRecord* a, StringRecord* b);  // see SystemEncoding::Compare
 StringRecord* RuntimeAddString(StringRecord* a, StringRecord* b);

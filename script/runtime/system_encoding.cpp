@@ -9,9 +9,9 @@
 #include "platform/ascii.h"
 #include "platform/locale_profile.h"
 #include "platform/number_text.h"
-#include "runtime/byte_ranges.h"
-#include "runtime/number_format.h"
-#include "runtime/text_encoding.h"
+#include "script/runtime/byte_ranges.h"
+#include "script/runtime/number_format.h"
+#include "script/runtime/text_encoding.h"
 
 // Offsets count bytes from 0, positions characters from 1.
 namespace {

@@ -8,7 +8,7 @@
 
 #include <cstdint>
 
-#include "script_base/script_string.h"
+#include "script/base/script_string.h"
 
 struct SingleByteEncoding {
   static std::int32_t Asc(const ScriptString& text);

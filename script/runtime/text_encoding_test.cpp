@@ -1,11 +1,11 @@
-#include "runtime/text_encoding.h"
+#include "script/runtime/text_encoding.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
 
 #include "platform/locale_profile.h"
-#include "runtime/number_format.h"
+#include "script/runtime/number_format.h"
 
 namespace {
 

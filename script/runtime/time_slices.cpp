@@ -1,7 +1,7 @@
-#include "runtime/time_slices.h"
+#include "script/runtime/time_slices.h"
 
-#include "runtime/run_context.h"
-#include "runtime/stack_limit.h"
+#include "script/runtime/run_context.h"
+#include "script/runtime/stack_limit.h"
 
 bool TimeSlices::RunFor(std::chrono::milliseconds time) {
   std::unique_lock lock(mMutex);

@@ -1,11 +1,11 @@
-#include "runtime/variants.h"
+#include "script/runtime/variants.h"
 
 #include <bit>
 #include <cstring>
 
-#include "runtime/exceptions.h"
-#include "runtime/text_encoding.h"
-#include "script_base/integers.h"
+#include "script/base/integers.h"
+#include "script/runtime/exceptions.h"
+#include "script/runtime/text_encoding.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // Variants: objects of a built-in class that hold one value of another type. They never change.
 #pragma once
 
-#include "runtime/objects.h"
-#include "script_base/program_layout.h"
+#include "script/base/program_layout.h"
+#include "script/runtime/objects.h"
 
 // What VarType tells.
 enum : std::int32_t {

@@ -1,11 +1,11 @@
-#include "source/class_layout.h"
+#include "script/source/class_layout.h"
 
 #include <algorithm>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
-#include "translate/emitters.h"
+#include "script/translate/emitters.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ir/declarations.h"
+#include "script/ir/declarations.h"
 
 // Links every class of the module to its superclass, hands the members down, and decides where the
 // fields lie and which slots the methods and events have.

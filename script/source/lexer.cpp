@@ -1,11 +1,11 @@
-#include "source/lexer.h"
+#include "script/source/lexer.h"
 
 #include <algorithm>
 #include <charconv>
 #include <limits>
 
-#include "ir/source_context.h"
-#include "source/tokens.h"
+#include "script/ir/source_context.h"
+#include "script/source/tokens.h"
 
 SemRef TokenValue;
 

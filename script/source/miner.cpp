@@ -1,15 +1,15 @@
 // Each reader begins at the current token, the first of what it reads, and leaves the first one
 // behind it. It takes what it can use and passes over the rest: the parser reads the same text
 // later, and finds the errors.
-#include "source/miner.h"
+#include "script/source/miner.h"
 
 #include <utility>
 
-#include "ir/link_names.h"
-#include "script_base/integers.h"
-#include "source/class_layout.h"
-#include "source/lexer.h"
-#include "source/tokens.h"
+#include "script/base/integers.h"
+#include "script/ir/link_names.h"
+#include "script/source/class_layout.h"
+#include "script/source/lexer.h"
+#include "script/source/tokens.h"
 
 namespace {
 

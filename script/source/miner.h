@@ -1,7 +1,7 @@
 // Reads what a program declares, before it is translated.
 #pragma once
 
-#include "ir/declarations.h"
+#include "script/ir/declarations.h"
 
 // Adds the program's declarations to the module, which has the built-in ones already, and links
 // every class to its superclass. Reports nothing: what it doesn't understand, the parser finds.

@@ -1,10 +1,10 @@
-#include "source/miner.h"
+#include "script/source/miner.h"
 
 #include <gtest/gtest.h>
 
 #include <sstream>
 
-#include "script_base/check.h"
+#include "script/base/check.h"
 
 namespace {
 

@@ -1,12 +1,12 @@
-#include "source/parser.h"
+#include "script/source/parser.h"
 
 #include <utility>
 #include <vector>
 
-#include "source/lexer.h"
-#include "source/parser_actions.h"
-#include "source/parser_tables.h"
-#include "source/tokens.h"
+#include "script/source/lexer.h"
+#include "script/source/parser_actions.h"
+#include "script/source/parser_tables.h"
+#include "script/source/tokens.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
-#include "source/parser_actions.h"
+#include "script/source/parser_actions.h"
 
 #include <string>
 #include <unordered_set>
 
-#include "ir/link_names.h"
+#include "script/ir/link_names.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 // construct, names that may stand only once, and constants.
 #pragma once
 
-#include "translate/translators.h"
+#include "script/translate/translators.h"
 
 // Before a parse, and as its last action.
 void BeginProgram();

@@ -7,7 +7,7 @@
 
 #include <cstdint>
 
-#include "ir/semantic_value.h"
+#include "script/ir/semantic_value.h"
 
 struct ParserRule {
   std::uint8_t symbol;  // what it forms, counted from the first nonterminal

@@ -1,9 +1,9 @@
-#include "translate/arguments.h"
+#include "script/translate/arguments.h"
 
 #include <algorithm>
 
-#include "translate/emitters.h"
-#include "translate/translators.h"
+#include "script/translate/emitters.h"
+#include "script/translate/translators.h"
 
 ParameterCounts::ParameterCounts(const FunctionInfo& function) {
   for (const SmartRef<ParameterInfo>& parameter : function.GetParameters()) {

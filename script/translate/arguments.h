@@ -1,7 +1,7 @@
 // Passing arguments.
 #pragma once
 
-#include "translate/operands.h"
+#include "script/translate/operands.h"
 
 // The arguments of one call, on their way to it. Their code is taken out of them.
 class ArgumentPasser {

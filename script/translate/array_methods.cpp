@@ -1,11 +1,11 @@
 // Append, Insert, Remove, Pop and Sort.
 #include <algorithm>
 
-#include "script_base/check.h"
-#include "translate/emitters.h"
-#include "translate/operands.h"
-#include "translate/references.h"
-#include "translate/value_opcodes.h"
+#include "script/base/check.h"
+#include "script/translate/emitters.h"
+#include "script/translate/operands.h"
+#include "script/translate/references.h"
+#include "script/translate/value_opcodes.h"
 
 namespace {
 

@@ -1,13 +1,13 @@
 // Arrays: their declaration, elements, Redim and end.
 #include <algorithm>
 
-#include "script_base/check.h"
-#include "script_base/program_layout.h"
-#include "translate/emitters.h"
-#include "translate/operands.h"
-#include "translate/references.h"
-#include "translate/translators.h"
-#include "translate/value_opcodes.h"
+#include "script/base/check.h"
+#include "script/base/program_layout.h"
+#include "script/translate/emitters.h"
+#include "script/translate/operands.h"
+#include "script/translate/references.h"
+#include "script/translate/translators.h"
+#include "script/translate/value_opcodes.h"
 
 namespace {
 

@@ -2,13 +2,13 @@
 //
 // What is assigned to is a variable, a field or an element, or else a setter: a procedure of that
 // name that takes the indexes and the value.
-#include "script_base/check.h"
-#include "translate/emitters.h"
-#include "translate/members.h"
-#include "translate/operands.h"
-#include "translate/references.h"
-#include "translate/text_appending.h"
-#include "translate/translators.h"
+#include "script/base/check.h"
+#include "script/translate/emitters.h"
+#include "script/translate/members.h"
+#include "script/translate/operands.h"
+#include "script/translate/references.h"
+#include "script/translate/text_appending.h"
+#include "script/translate/translators.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Calls of functions, methods and context members, and events raised.
-#include "script_base/program_layout.h"
-#include "translate/arguments.h"
-#include "translate/emitters.h"
+#include "script/base/program_layout.h"
+#include "script/translate/arguments.h"
+#include "script/translate/emitters.h"
 
 namespace {
 

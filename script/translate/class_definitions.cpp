@@ -1,9 +1,9 @@
 // Classes and interfaces. What they look like is known from the class model before the source is
 // translated; what stands here opens and closes them, and checks their lines.
-#include "script_base/check.h"
-#include "translate/class_functions.h"
-#include "translate/emitters.h"
-#include "translate/translators.h"
+#include "script/base/check.h"
+#include "script/translate/class_functions.h"
+#include "script/translate/emitters.h"
+#include "script/translate/translators.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
-#include "translate/class_functions.h"
+#include "script/translate/class_functions.h"
 
-#include "script_base/program_layout.h"
-#include "translate/emitters.h"
+#include "script/base/program_layout.h"
+#include "script/translate/emitters.h"
 
 // Label linkName; Symbl scope; GetP for each parameter, the last one first
 ClassFunction::ClassFunction(const ScriptString& linkName,

@@ -11,7 +11,7 @@
 
 #include <cstddef>
 
-#include "ir/source_context.h"
+#include "script/ir/source_context.h"
 
 // A function under construction. Its scope is the current one until it is finished. A failure in it
 // ends it and goes on to the caller, as in functions of the script.

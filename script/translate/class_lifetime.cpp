@@ -1,9 +1,9 @@
 // How objects of a class begin and end.
-#include "ir/link_names.h"
-#include "script_base/program_layout.h"
-#include "translate/class_functions.h"
-#include "translate/emitters.h"
-#include "translate/translators.h"
+#include "script/base/program_layout.h"
+#include "script/ir/link_names.h"
+#include "script/translate/class_functions.h"
+#include "script/translate/emitters.h"
+#include "script/translate/translators.h"
 
 namespace {
 

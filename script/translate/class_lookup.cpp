@@ -1,10 +1,10 @@
 // The making of class tables at run time; see RuntimeClass.
-#include "ir/link_names.h"
-#include "script_base/check.h"
-#include "script_base/program_layout.h"
-#include "translate/class_functions.h"
-#include "translate/emitters.h"
-#include "translate/translators.h"
+#include "script/base/check.h"
+#include "script/base/program_layout.h"
+#include "script/ir/link_names.h"
+#include "script/translate/class_functions.h"
+#include "script/translate/emitters.h"
+#include "script/translate/translators.h"
 
 namespace {
 

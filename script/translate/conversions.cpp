@@ -1,11 +1,11 @@
 #include <algorithm>
 
-#include "ir/link_names.h"
-#include "script_base/check.h"
-#include "script_base/integers.h"
-#include "script_base/program_layout.h"
-#include "translate/emitters.h"
-#include "translate/value_opcodes.h"
+#include "script/base/check.h"
+#include "script/base/integers.h"
+#include "script/base/program_layout.h"
+#include "script/ir/link_names.h"
+#include "script/translate/emitters.h"
+#include "script/translate/value_opcodes.h"
 
 IROpcode PeekOpcode(TypeKind kind) {
   switch (kind) {

@@ -1,9 +1,9 @@
 // Dim, Const and the names of types.
 #include <array>
 
-#include "translate/emitters.h"
-#include "translate/operands.h"
-#include "translate/translators.h"
+#include "script/translate/emitters.h"
+#include "script/translate/operands.h"
+#include "script/translate/translators.h"
 
 namespace {
 

@@ -19,7 +19,7 @@
 //   statement, and where an exception prevents that, at the end of the procedure.
 #pragma once
 
-#include "ir/source_context.h"
+#include "script/ir/source_context.h"
 
 // Values and places.
 

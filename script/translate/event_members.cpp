@@ -8,12 +8,12 @@
 // that it held.
 #include <algorithm>
 
-#include "ir/link_names.h"
-#include "script_base/program_layout.h"
-#include "translate/class_functions.h"
-#include "translate/emitters.h"
-#include "translate/handled_events.h"
-#include "translate/translators.h"
+#include "script/base/program_layout.h"
+#include "script/ir/link_names.h"
+#include "script/translate/class_functions.h"
+#include "script/translate/emitters.h"
+#include "script/translate/handled_events.h"
+#include "script/translate/translators.h"
 
 namespace {
 

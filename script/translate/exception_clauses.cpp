@@ -3,10 +3,10 @@
 // Every clause begins with a Catch, to which exceptions lead from the calls above it, down from the
 // Catch before. The object comes in the function's exception slot and moves on from there, so that
 // no variable ever holds an exception that isn't of its class.
-#include "translate/emitters.h"
-#include "translate/references.h"
-#include "translate/translators.h"
-#include "translate/value_opcodes.h"
+#include "script/translate/emitters.h"
+#include "script/translate/references.h"
+#include "script/translate/translators.h"
+#include "script/translate/value_opcodes.h"
 
 namespace {
 

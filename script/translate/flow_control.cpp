@@ -2,9 +2,9 @@
 //
 // Every construct makes its code when all of it has been read, inner ones first. So an Exit belongs
 // to the innermost construct that points the open jumps of its own code at its end.
-#include "script_base/check.h"
-#include "translate/emitters.h"
-#include "translate/translators.h"
+#include "script/base/check.h"
+#include "script/translate/emitters.h"
+#include "script/translate/translators.h"
 
 namespace {
 

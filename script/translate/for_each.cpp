@@ -1,6 +1,6 @@
-#include "translate/emitters.h"
-#include "translate/operands.h"
-#include "translate/translators.h"
+#include "script/translate/emitters.h"
+#include "script/translate/operands.h"
+#include "script/translate/translators.h"
 
 // For Each variable In array    array; place := 0; Label TOP
 //   ...                         Ubound array -> last; last < place: END

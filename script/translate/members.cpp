@@ -1,12 +1,12 @@
 // What stands behind a point: methods, fields, and the methods that arrays have.
-#include "translate/members.h"
+#include "script/translate/members.h"
 
 #include <algorithm>
 
-#include "script_base/program_layout.h"
-#include "translate/emitters.h"
-#include "translate/operands.h"
-#include "translate/translators.h"
+#include "script/base/program_layout.h"
+#include "script/translate/emitters.h"
+#include "script/translate/operands.h"
+#include "script/translate/translators.h"
 
 bool IsMemberAccessible(const ClassRef& owner, Visibility visibility) {
   if (visibility == Visibility::kPublic) return true;

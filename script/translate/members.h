@@ -1,7 +1,7 @@
 // The members of objects that translators use.
 #pragma once
 
-#include "translate/operands.h"
+#include "script/translate/operands.h"
 
 // The method of the class that takes the arguments, and the field of that name, if they may be used
 // here.

@@ -1,6 +1,6 @@
 // Modules. Their variables lie with the global ones, under names that begin with the module's.
-#include "script_base/check.h"
-#include "translate/translators.h"
+#include "script/base/check.h"
+#include "script/translate/translators.h"
 
 void TranslateModuleHeader(const SemRef& moduleName) {
   const ScriptString name = moduleName->ToString();

@@ -1,6 +1,6 @@
 // GoTo and its labels. A name gets its number where it is met first, in a GoTo or as a label.
-#include "translate/emitters.h"
-#include "translate/translators.h"
+#include "script/translate/emitters.h"
+#include "script/translate/translators.h"
 
 namespace {
 

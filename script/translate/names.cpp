@@ -1,7 +1,7 @@
 // What a name or a literal in an expression stands for.
-#include "translate/emitters.h"
-#include "translate/operands.h"
-#include "translate/translators.h"
+#include "script/translate/emitters.h"
+#include "script/translate/operands.h"
+#include "script/translate/translators.h"
 
 // "text"
 //

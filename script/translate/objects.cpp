@@ -1,7 +1,7 @@
 // Objects are made, tested for their class, and cast.
-#include "translate/emitters.h"
-#include "translate/operands.h"
-#include "translate/translators.h"
+#include "script/translate/emitters.h"
+#include "script/translate/operands.h"
+#include "script/translate/translators.h"
 
 // Call Shape.__Lookup -> table
 SemRef CallClassLookup(const ScriptString& className, SemCode& code) {

@@ -1,8 +1,8 @@
-#include "translate/operands.h"
+#include "script/translate/operands.h"
 
 #include <algorithm>
 
-#include "translate/emitters.h"
+#include "script/translate/emitters.h"
 
 SemRef TakeOperand(const SemRef& value, SemCode& code) {
   const SemCode* const own = value ? value->AsCode() : nullptr;

@@ -1,7 +1,7 @@
 // The operands of a construct while its code is put together.
 #pragma once
 
-#include "ir/source_context.h"
+#include "script/ir/source_context.h"
 
 // Puts the value's own code at the end of `code`, and gives what is left of the value: a constant
 // or a variable. Never an empty handle; a value that there is not has no type.

@@ -2,9 +2,9 @@
 #include <cmath>
 #include <utility>
 
-#include "translate/emitters.h"
-#include "translate/operands.h"
-#include "translate/translators.h"
+#include "script/translate/emitters.h"
+#include "script/translate/operands.h"
+#include "script/translate/translators.h"
 
 namespace {
 

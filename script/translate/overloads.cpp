@@ -1,8 +1,8 @@
 // Which function of a name is meant, and which can stand in for another.
 #include <algorithm>
 
-#include "translate/arguments.h"
-#include "translate/emitters.h"
+#include "script/translate/arguments.h"
+#include "script/translate/emitters.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 #include <algorithm>
 #include <unordered_set>
 
-#include "script_base/check.h"
-#include "translate/emitters.h"
-#include "translate/references.h"
-#include "translate/translators.h"
-#include "translate/value_opcodes.h"
+#include "script/base/check.h"
+#include "script/translate/emitters.h"
+#include "script/translate/references.h"
+#include "script/translate/translators.h"
+#include "script/translate/value_opcodes.h"
 
 namespace {
 

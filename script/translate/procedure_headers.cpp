@@ -1,10 +1,10 @@
 // What stands in the first line of a Sub or Function: its parameters, and the event that it
 // handles.
-#include "ir/link_names.h"
-#include "script_base/program_layout.h"
-#include "translate/emitters.h"
-#include "translate/handled_events.h"
-#include "translate/translators.h"
+#include "script/base/program_layout.h"
+#include "script/ir/link_names.h"
+#include "script/translate/emitters.h"
+#include "script/translate/handled_events.h"
+#include "script/translate/translators.h"
 
 void DeclareSelfParameter() {
   const ClassRef& owner = CurrentContext->currentClass;

@@ -7,16 +7,16 @@
 //   Label RETURN; clean-up in the default handler; Rval result; Retrn
 #include <algorithm>
 
-#include "ir/link_names.h"
-#include "script_base/check.h"
-#include "script_base/program_layout.h"
-#include "translate/emitters.h"
-#include "translate/handled_events.h"
-#include "translate/operands.h"
-#include "translate/references.h"
-#include "translate/short_lived.h"
-#include "translate/translators.h"
-#include "translate/value_opcodes.h"
+#include "script/base/check.h"
+#include "script/base/program_layout.h"
+#include "script/ir/link_names.h"
+#include "script/translate/emitters.h"
+#include "script/translate/handled_events.h"
+#include "script/translate/operands.h"
+#include "script/translate/references.h"
+#include "script/translate/short_lived.h"
+#include "script/translate/translators.h"
+#include "script/translate/value_opcodes.h"
 
 namespace {
 

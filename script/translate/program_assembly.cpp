@@ -1,7 +1,7 @@
 // The parts of a program, put together in the order in which code generators read them: the main
 // program, then every function.
-#include "translate/emitters.h"
-#include "translate/translators.h"
+#include "script/translate/emitters.h"
+#include "script/translate/translators.h"
 
 namespace {
 

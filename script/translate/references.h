@@ -1,7 +1,7 @@
 // References that change hands by more than an assignment.
 #pragma once
 
-#include "ir/source_context.h"
+#include "script/ir/source_context.h"
 
 // Fills the destination with what the source variable holds, which is 0 afterwards. What the
 // destination held is released last.

@@ -5,8 +5,8 @@
 //   ...                   statements; leave the Select Case; Label NEXT
 // Else                    other statements
 // End Select              Label END
-#include "translate/emitters.h"
-#include "translate/translators.h"
+#include "script/translate/emitters.h"
+#include "script/translate/translators.h"
 
 SemRef TranslateSelectCase(const SemRef& selector) {
   const auto code = MakeRef<SemCode>();

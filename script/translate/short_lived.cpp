@@ -1,4 +1,4 @@
-#include "translate/short_lived.h"
+#include "script/translate/short_lived.h"
 
 #include <unordered_map>
 

@@ -2,7 +2,7 @@
 // the next jump or label. So a function has to release them only when it ends by an exception.
 #pragma once
 
-#include "ir/source_context.h"
+#include "script/ir/source_context.h"
 
 // None if the function has clauses, for normal flow can go on there after an exception.
 SemRef FindShortLived(const IRCode& function);

@@ -1,8 +1,8 @@
-#include "translate/text_appending.h"
+#include "script/translate/text_appending.h"
 
 #include <vector>
 
-#include "translate/operands.h"
+#include "script/translate/operands.h"
 
 namespace {
 

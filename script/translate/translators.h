@@ -7,7 +7,7 @@
 // there.
 #pragma once
 
-#include "ir/source_context.h"
+#include "script/ir/source_context.h"
 
 // Declarations.
 SemRef TranslateDimStatement(const SemRef& names, const SemRef& type);  // names with their bounds

@@ -1,7 +1,7 @@
 // The opcodes that read and write a value of a kind through its address.
 #pragma once
 
-#include "ir/intermediate_code.h"
+#include "script/ir/intermediate_code.h"
 
 IROpcode PeekOpcode(TypeKind kind);
 IROpcode PokeOpcode(TypeKind kind);

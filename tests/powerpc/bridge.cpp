@@ -2,7 +2,7 @@
 // words mean.
 #include "bridge.h"
 
-#include "runtime/routine_entry.h"
+#include "script/runtime/routine_entry.h"
 
 extern "C" {
 

@@ -6,13 +6,13 @@
 #include <cstdlib>
 
 #include "bridge.h"
-#include "code/linker.h"
-#include "engine/compiler.h"
-#include "engine/intrinsics.h"
 #include "language_program.h"
-#include "runtime/built_ins.h"
-#include "runtime/program_support.h"
-#include "script_base/check.h"
+#include "script/base/check.h"
+#include "script/code/linker.h"
+#include "script/engine/compiler.h"
+#include "script/engine/intrinsics.h"
+#include "script/runtime/built_ins.h"
+#include "script/runtime/program_support.h"
 
 namespace {
 

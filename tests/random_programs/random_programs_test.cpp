@@ -5,10 +5,10 @@
 
 #include <cstdlib>
 
-#include "engine/script_engine.h"
 #include "random_programs/program.h"
-#include "script_base/check.h"
-#include "script_base/small_blocks.h"
+#include "script/base/check.h"
+#include "script/base/small_blocks.h"
+#include "script/engine/script_engine.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
-#include "kit/base_object.h"
+#include "db/binding/kit/base_object.h"
 
 #include <algorithm>
 
-#include "base/error.h"
-#include "kit/kit_database.h"
-#include "kit/typed_fields.h"
-#include "object/sort_order.h"
+#include "db/binding/kit/kit_database.h"
+#include "db/binding/kit/typed_fields.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/object/sort_order.h"
 
 YDK_BaseObject* CurrentKitBaseObject = nullptr;
 

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "kit/field.h"
-#include "object/base_object.h"
+#include "db/binding/kit/field.h"
+#include "db/kernel/object/base_object.h"
 
 class YDK_DataBase;
 

@@ -1,11 +1,11 @@
-#include "kit/cursor.h"
+#include "db/binding/kit/cursor.h"
 
 #include <algorithm>
 
-#include "base/error.h"
-#include "kit/kit_database.h"
-#include "storage/os_file.h"
-#include "text/record_view.h"
+#include "db/binding/kit/kit_database.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/storage/os_file.h"
+#include "db/sql/text/record_view.h"
 
 YDK_Cursor::YDK_Cursor(YDK_DataBase& database)
     : mDataBase(database), mKernel(database.GetKernel()) {

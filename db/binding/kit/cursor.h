@@ -4,8 +4,8 @@
 #include <memory>
 #include <vector>
 
-#include "kit/base_object.h"
-#include "query/cursor.h"
+#include "db/binding/kit/base_object.h"
+#include "db/sql/query/cursor.h"
 
 class YDK_DataBase;
 

@@ -1,16 +1,16 @@
-#include "kit/field.h"
+#include "db/binding/kit/field.h"
 
 #include <algorithm>
 #include <string>
 #include <tuple>
 #include <vector>
 
-#include "base/error.h"
-#include "base/value_text.h"
-#include "field/text_field.h"
-#include "kit/base_object.h"
-#include "kit/kit_database.h"
-#include "object/object_pointer.h"
+#include "db/binding/kit/base_object.h"
+#include "db/binding/kit/kit_database.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/base/value_text.h"
+#include "db/kernel/field/text_field.h"
+#include "db/kernel/object/object_pointer.h"
 
 namespace {
 

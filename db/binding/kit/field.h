@@ -4,10 +4,10 @@
 #include <functional>
 #include <memory>
 
-#include "base/language.h"
-#include "field/base_field.h"
-#include "kit/script_link.h"
-#include "object/link.h"
+#include "db/binding/kit/script_link.h"
+#include "db/kernel/base/language.h"
+#include "db/kernel/field/base_field.h"
+#include "db/kernel/object/link.h"
 
 class YDK_BaseObject;
 

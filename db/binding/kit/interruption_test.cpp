@@ -5,9 +5,9 @@
 #include <random>
 #include <set>
 
-#include "kit/kit_test_support.h"
-#include "kit/watched_disk.h"
-#include "object/object_pointer.h"
+#include "db/binding/kit/kit_test_support.h"
+#include "db/binding/kit/watched_disk.h"
+#include "db/kernel/object/object_pointer.h"
 
 namespace {
 

@@ -1,16 +1,16 @@
-#include "kit/kit_database.h"
+#include "db/binding/kit/kit_database.h"
 
 #include <algorithm>
 #include <filesystem>
 
-#include "base/error.h"
-#include "formula/formulas.h"
-#include "kit/sql_commands.h"
-#include "object/object_pointer.h"
+#include "db/binding/kit/sql_commands.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/object/object_pointer.h"
+#include "db/sql/formula/formulas.h"
+#include "db/sql/query/relation.h"
+#include "db/sql/text/dump.h"
+#include "db/sql/text/text_port.h"
 #include "platform/os_file.h"
-#include "query/relation.h"
-#include "text/dump.h"
-#include "text/text_port.h"
 
 YDK_DataBase* CurrentKitDataBase = nullptr;
 

@@ -6,9 +6,9 @@
 #include <string_view>
 #include <vector>
 
-#include "kit/base_object.h"
-#include "kit/cursor.h"
-#include "object/object_database.h"
+#include "db/binding/kit/base_object.h"
+#include "db/binding/kit/cursor.h"
+#include "db/kernel/object/object_database.h"
 
 // The kernel's database, with what only scripts change.
 class YDK_KernelDataBase : public OBL_DataBase {

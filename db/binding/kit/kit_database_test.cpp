@@ -1,13 +1,13 @@
-#include "kit/kit_database.h"
+#include "db/binding/kit/kit_database.h"
 
 #include <sys/resource.h>
 
 #include <csignal>
 
-#include "field/field_factory.h"
-#include "kit/kit_test_support.h"
-#include "kit/typed_fields.h"
-#include "text/dump.h"
+#include "db/binding/kit/kit_test_support.h"
+#include "db/binding/kit/typed_fields.h"
+#include "db/kernel/field/field_factory.h"
+#include "db/sql/text/dump.h"
 
 namespace {
 

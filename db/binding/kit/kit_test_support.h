@@ -7,10 +7,10 @@
 #include <string>
 #include <vector>
 
-#include "kit/kit_database.h"
-#include "object/object_test_support.h"
+#include "db/binding/kit/kit_database.h"
+#include "db/kernel/object/object_test_support.h"
+#include "db/kernel/storage/cache.h"
 #include "platform/temporary_folder.h"
-#include "storage/cache.h"
 
 class KitTest : public testing::Test {
  protected:

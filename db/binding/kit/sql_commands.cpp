@@ -1,7 +1,7 @@
-#include "kit/sql_commands.h"
+#include "db/binding/kit/sql_commands.h"
 
-#include "base/error.h"
-#include "kit/kit_database.h"
+#include "db/binding/kit/kit_database.h"
+#include "db/kernel/base/error.h"
 
 namespace {
 

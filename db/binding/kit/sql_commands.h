@@ -4,7 +4,7 @@
 #include <span>
 #include <string_view>
 
-#include "kit/sql_scanner.h"
+#include "db/binding/kit/sql_scanner.h"
 
 class YDK_DataBase;
 

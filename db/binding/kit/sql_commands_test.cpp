@@ -1,4 +1,4 @@
-#include "kit/sql_commands.h"
+#include "db/binding/kit/sql_commands.h"
 
 #include <algorithm>
 #include <fstream>
@@ -7,9 +7,9 @@
 #include <optional>
 #include <random>
 
-#include "kit/kit_test_support.h"
-#include "kit/typed_fields.h"
-#include "text/dump.h"
+#include "db/binding/kit/kit_test_support.h"
+#include "db/binding/kit/typed_fields.h"
+#include "db/sql/text/dump.h"
 
 namespace {
 

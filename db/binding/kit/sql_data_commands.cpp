@@ -7,13 +7,13 @@
 #include <string>
 #include <vector>
 
-#include "base/decimal.h"
-#include "base/error.h"
-#include "base/number_types.h"
-#include "field/blob_field.h"
-#include "kit/kit_database.h"
-#include "kit/sql_commands.h"
-#include "query/where_parser.h"
+#include "db/binding/kit/kit_database.h"
+#include "db/binding/kit/sql_commands.h"
+#include "db/kernel/base/decimal.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/base/number_types.h"
+#include "db/kernel/field/blob_field.h"
+#include "db/sql/query/where_parser.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
-#include "kit/sql_scanner.h"
+#include "db/binding/kit/sql_scanner.h"
 
 #include <cstring>
 
-#include "base/decimal.h"
-#include "base/error.h"
+#include "db/kernel/base/decimal.h"
+#include "db/kernel/base/error.h"
 #include "platform/ascii.h"
 
 namespace {

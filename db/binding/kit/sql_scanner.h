@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 // A value as it was written or bound; lives no longer than that text.
 class SqlValue {

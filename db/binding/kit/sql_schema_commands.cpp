@@ -3,13 +3,13 @@
 #include <string>
 #include <vector>
 
-#include "base/decimal.h"
-#include "base/error.h"
-#include "kit/kit_database.h"
-#include "kit/sql_commands.h"
-#include "kit/typed_fields.h"
+#include "db/binding/kit/kit_database.h"
+#include "db/binding/kit/sql_commands.h"
+#include "db/binding/kit/typed_fields.h"
+#include "db/kernel/base/decimal.h"
+#include "db/kernel/base/error.h"
+#include "db/sql/text/text_output.h"
 #include "platform/ascii.h"
-#include "text/text_output.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
-#include "kit/typed_fields.h"
+#include "db/binding/kit/typed_fields.h"
 
-#include "base/error.h"
-#include "kit/base_object.h"
-#include "kit/kit_database.h"
-#include "object/object_pointer.h"
+#include "db/binding/kit/base_object.h"
+#include "db/binding/kit/kit_database.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/object/object_pointer.h"
 
 std::unique_ptr<YDK_Field> MakeKitFieldByType(const char* name, u8 type) {
   switch (type) {

@@ -3,12 +3,12 @@
 
 #include <memory>
 
-#include "base/number_types.h"
-#include "field/binary_field.h"
-#include "field/boolean_field.h"
-#include "field/picture_field.h"
-#include "field/text_field.h"
-#include "kit/field.h"
+#include "db/binding/kit/field.h"
+#include "db/kernel/base/number_types.h"
+#include "db/kernel/field/binary_field.h"
+#include "db/kernel/field/boolean_field.h"
+#include "db/kernel/field/picture_field.h"
+#include "db/kernel/field/text_field.h"
 
 class F_ObjectPTR;
 
@@ -51,7 +51,7 @@ using YDK_ULLong = YDK_Number<u64>;
 using YDK_Float = YDK_Number<float>;
 using YDK_Double = YDK_Number<double>;
 
-// Packed as base/value_text.h tells.
+// Packed as db/kernel/base/value_text.h tells.
 using YDK_Date = YDK_Number<i32, kTypeDate>;
 using YDK_Time = YDK_Number<u32, kTypeTime>;
 using YDK_DateTime = YDK_Number<u64, kTypeDateTime>;

@@ -3,8 +3,8 @@
 #include <string>
 #include <utility>
 
-#include "base/error.h"
-#include "script/typed_field.h"
+#include "db/binding/script/typed_field.h"
+#include "db/kernel/base/error.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <iterator>
 #include <vector>
 
-#include "field/jpeg_coder.h"
-#include "script/typed_field.h"
+#include "db/binding/script/typed_field.h"
+#include "db/kernel/field/jpeg_coder.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 // YCursor: the result of a query, row by row.
-#include "script/cursor_class.h"
+#include "db/binding/script/cursor_class.h"
 
 #include <iterator>
 #include <utility>
 
-#include "base/error.h"
-#include "script/member.h"
+#include "db/binding/script/member.h"
+#include "db/kernel/base/error.h"
 
 void OpenScriptCursor(YDK_Cursor& cursor, const HostString* query) {
   Catch([&] {

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "script/twin.h"
+#include "db/binding/script/twin.h"
 
 // Runs the query. When it fails, that is recorded, and the cursor stays without columns.
 void OpenScriptCursor(YDK_Cursor& cursor, const HostString* query);

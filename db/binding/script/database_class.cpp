@@ -3,10 +3,10 @@
 #include <memory>
 #include <vector>
 
-#include "base/error.h"
-#include "script/cursor_class.h"
-#include "script/member.h"
-#include "text/dump.h"
+#include "db/binding/script/cursor_class.h"
+#include "db/binding/script/member.h"
+#include "db/kernel/base/error.h"
+#include "db/sql/text/dump.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <array>
 #include <iterator>
 
-#include "base/value_text.h"
-#include "script/typed_field.h"
+#include "db/binding/script/typed_field.h"
+#include "db/kernel/base/value_text.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <string_view>
 #include <vector>
 
-#include "script/typed_field.h"
+#include "db/binding/script/typed_field.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
-#include "script/member.h"
+#include "db/binding/script/member.h"
 
 #include <cstdarg>
 #include <cstdio>
 #include <new>
 
-#include "base/error.h"
+#include "db/kernel/base/error.h"
 #include "platform/debug_output.h"
 #include "platform/error.h"
 

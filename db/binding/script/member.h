@@ -12,9 +12,9 @@
 #include <cstddef>
 #include <type_traits>
 
-#include "base/integers.h"
+#include "db/binding/script/twin.h"
+#include "db/kernel/base/integers.h"
 #include "glue/host_objects.h"
-#include "script/twin.h"
 
 // What the last guarded member failed with: a code of the kernel or of the operating system. 0:
 // nothing. Shared by all databases of the process.

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "script/typed_field.h"
+#include "db/binding/script/typed_field.h"
 
 namespace {
 

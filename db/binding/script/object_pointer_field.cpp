@@ -1,7 +1,7 @@
 // YObjectPtr: points from each record of its table to one of another table, by its RecID.
 #include <iterator>
 
-#include "script/typed_field.h"
+#include "db/binding/script/typed_field.h"
 
 namespace {
 

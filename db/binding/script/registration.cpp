@@ -1,10 +1,10 @@
 // The global functions, and the registration of all that scripts see.
 #include <iterator>
 
+#include "db/binding/script/member.h"
+#include "db/kernel/storage/cache.h"
 #include "glue/plugin_main.h"
 #include "platform/debug_output.h"
-#include "script/member.h"
-#include "storage/cache.h"
 
 namespace {
 

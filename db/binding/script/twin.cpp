@@ -1,4 +1,4 @@
-#include "script/twin.h"
+#include "db/binding/script/twin.h"
 
 FBL_KeyHandle KeyOf(const HostString* string) {
   return MakeSharable<FBL_EncryptionKey>(HostStringText(string),

@@ -9,10 +9,10 @@
 #include <string_view>
 #include <type_traits>
 
+#include "db/binding/kit/kit_database.h"
+#include "db/binding/script/classes.h"
+#include "db/kernel/storage/cipher.h"
 #include "glue/host_services.h"
-#include "kit/kit_database.h"
-#include "script/classes.h"
-#include "storage/cipher.h"
 
 // The kind of pointer that the script object's word holds, and whose class knows the word's place.
 template <class Kit>

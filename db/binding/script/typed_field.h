@@ -9,9 +9,9 @@
 #include <type_traits>
 #include <utility>
 
-#include "base/error.h"
-#include "kit/typed_fields.h"
-#include "script/member.h"
+#include "db/binding/kit/typed_fields.h"
+#include "db/binding/script/member.h"
+#include "db/kernel/base/error.h"
 
 // The classes by what their values have in common; together they are TypedFieldClasses.
 std::span<PluginClassRecord* const> NumberFieldClasses();

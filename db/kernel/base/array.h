@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 // FBL_Array<T*>: a growable array of pointers, which deletes its items when it owns them. Positions
 // count from 1, with 0 for absent. Iterating (for (T* item : array)) is valid until the array

@@ -1,4 +1,4 @@
-#include "base/array.h"
+#include "db/kernel/base/array.h"
 
 #include <gtest/gtest.h>
 

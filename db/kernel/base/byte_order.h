@@ -5,7 +5,7 @@
 #include <cstring>
 #include <type_traits>
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 constexpr u16 ReverseBytes(u16 value) {
   return __builtin_bswap16(value);

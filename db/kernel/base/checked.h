@@ -5,7 +5,7 @@
 #include <limits>
 #include <type_traits>
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 // Truncates towards zero. NaN and numbers outside the range of T give its smallest value.
 template <class T>

@@ -1,10 +1,10 @@
-#include "base/checked.h"
+#include "db/kernel/base/checked.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
 
-#include "base/byte_order.h"
+#include "db/kernel/base/byte_order.h"
 
 namespace {
 

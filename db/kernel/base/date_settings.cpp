@@ -1,4 +1,4 @@
-#include "base/date_settings.h"
+#include "db/kernel/base/date_settings.h"
 
 #include "platform/locale_profile.h"
 

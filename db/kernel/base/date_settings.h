@@ -1,7 +1,7 @@
 // How dates and times are written as text.
 #pragma once
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 struct FBL_DateSettings {
   enum Order : u8 { kMonthDayYear = 0, kDayMonthYear = 1, kYearMonthDay = 2 };

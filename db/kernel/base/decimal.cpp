@@ -1,4 +1,4 @@
-#include "base/decimal.h"
+#include "db/kernel/base/decimal.h"
 
 #include <algorithm>
 #include <limits>

@@ -7,7 +7,7 @@
 
 #include <string_view>
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 // Numbers out of range give the nearest end of the range.
 i32 ReadLong(std::string_view text, u32* consumed = nullptr);

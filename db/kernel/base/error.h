@@ -6,8 +6,8 @@
 #include <memory>
 #include <string_view>
 
-#include "base/integers.h"
-#include "base/string.h"
+#include "db/kernel/base/integers.h"
+#include "db/kernel/base/string.h"
 
 enum FBL_ErrorCode : i32 {
   // Without a text, as the operating system's own numbers, which travel in the same exceptions.

@@ -1,4 +1,4 @@
-#include "base/error.h"
+#include "db/kernel/base/error.h"
 
 #include <gtest/gtest.h>
 

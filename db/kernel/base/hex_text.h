@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/integers.h"
-#include "base/string.h"
+#include "db/kernel/base/integers.h"
+#include "db/kernel/base/string.h"
 
 // An indent n above 0 begins every line with n + 1 tabs. With characters, a column follows that
 // shows the line's bytes themselves, "." for those that are not printable ASCII.

@@ -1,4 +1,4 @@
-#include "base/hex_text.h"
+#include "db/kernel/base/hex_text.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 // A place in a secondary index: an entry of one of its logical pages, or one of the two ends.
 struct FBL_IndexPosition {

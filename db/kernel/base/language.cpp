@@ -1,9 +1,9 @@
-#include "base/language.h"
+#include "db/kernel/base/language.h"
 
 #include <algorithm>
 #include <string>
 
-#include "base/array.h"
+#include "db/kernel/base/array.h"
 #include "platform/text_order.h"
 
 namespace {

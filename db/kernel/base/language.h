@@ -3,8 +3,8 @@
 
 #include <string_view>
 
-#include "base/integers.h"
-#include "base/string.h"
+#include "db/kernel/base/integers.h"
+#include "db/kernel/base/string.h"
 
 class FBL_Language;
 

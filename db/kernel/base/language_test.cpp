@@ -1,4 +1,4 @@
-#include "base/language.h"
+#include "db/kernel/base/language.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
-#include "base/mutex.h"
+#include "db/kernel/base/mutex.h"
 
-#include "base/error.h"
+#include "db/kernel/base/error.h"
 
 FBL_MutexWin::FBL_MutexWin(bool initiallyOwned) {
   if (initiallyOwned) Lock();

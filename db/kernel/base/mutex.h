@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 #include "platform/mutex.h"
 
 constexpr u32 kNoTimeLimit = platform::Mutex::kNoLimit;

@@ -1,10 +1,10 @@
-#include "base/mutex.h"
+#include "db/kernel/base/mutex.h"
 
 #include <gtest/gtest.h>
 
 #include <thread>
 
-#include "base/error.h"
+#include "db/kernel/base/error.h"
 
 namespace {
 

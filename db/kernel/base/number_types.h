@@ -6,9 +6,9 @@
 #include <cmath>
 #include <type_traits>
 
-#include "base/byte_order.h"
-#include "base/decimal.h"
-#include "base/type_codes.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/decimal.h"
+#include "db/kernel/base/type_codes.h"
 
 // A number of three bytes, which lie least significant first in every database.
 template <class Wide>

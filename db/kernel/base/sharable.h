@@ -6,7 +6,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 // Counts its holders. Objects are made with new and held through FBL_Handle only. The count is not
 // guarded: all holders of an object live on one thread at a time.

@@ -1,4 +1,4 @@
-#include "base/sharable.h"
+#include "db/kernel/base/sharable.h"
 
 #include <gtest/gtest.h>
 

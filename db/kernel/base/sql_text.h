@@ -1,8 +1,8 @@
 // Names and quoted strings cut out of query text, and length-prefixed strings.
 #pragma once
 
-#include "base/integers.h"
-#include "base/string.h"
+#include "db/kernel/base/integers.h"
+#include "db/kernel/base/string.h"
 
 // Skips white space and takes the name at the cursor: up to the next separator or operator, or,
 // when it starts with "[", up to the closing bracket, which may hold any other character. Moves the

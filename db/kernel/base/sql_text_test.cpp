@@ -1,4 +1,4 @@
-#include "base/sql_text.h"
+#include "db/kernel/base/sql_text.h"
 
 #include <gtest/gtest.h>
 

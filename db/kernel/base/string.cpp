@@ -1,4 +1,4 @@
-#include "base/string.h"
+#include "db/kernel/base/string.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -3,7 +3,7 @@
 
 #include <string_view>
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 // An owned text of 8-bit characters of code page 1252, with a NUL byte after it. Every allocation
 // is exact; who builds a long text from many pieces calls Reserve first.

@@ -1,8 +1,8 @@
-#include "base/type_codes.h"
+#include "db/kernel/base/type_codes.h"
 
 #include <algorithm>
 
-#include "base/number_types.h"
+#include "db/kernel/base/number_types.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <iterator>
 #include <string_view>
 
-#include "base/integers.h"
-#include "base/string.h"
+#include "db/kernel/base/integers.h"
+#include "db/kernel/base/string.h"
 
 constexpr u8 kTypeTablePtr = 0;  // system field: the record's number in the table before
 constexpr u8 kTypeEnum = 1;      // named, but no field class
@@ -45,7 +45,7 @@ enum class FBL_ValueForm : u8 {
   kNumber,    // a number of the C++ type that VisitNumberType tells
   kBoolean,   // these three are numbers, too, but mean something else
   kRecord,    // the number of a record
-  kCalendar,  // a date or a time, packed as base/value_text.h tells
+  kCalendar,  // a date or a time, packed as db/kernel/base/value_text.h tells
   kText,      // characters and a NUL
   kBytes,     // their count as a u16, and they themselves
   kLongText,  // characters in segments, apart from the record

@@ -1,4 +1,4 @@
-#include "base/type_codes.h"
+#include "db/kernel/base/type_codes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "base/value_text.h"
+#include "db/kernel/base/value_text.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -6,8 +6,8 @@
 #include <string>
 #include <string_view>
 
-#include "base/date_settings.h"
-#include "base/number_types.h"
+#include "db/kernel/base/date_settings.h"
+#include "db/kernel/base/number_types.h"
 #include "platform/ascii.h"
 #include "platform/number_text.h"
 

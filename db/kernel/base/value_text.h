@@ -7,7 +7,7 @@
 // Medium and UMedium take 3 bytes, least significant first.
 #pragma once
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 constexpr i32 PackDate(i32 year, u32 month, u32 day) {
   return static_cast<i32>(static_cast<u32>(year) << 9 | (month & 15) << 5 | (day & 31));

@@ -1,13 +1,13 @@
-#include "base/value_text.h"
+#include "db/kernel/base/value_text.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
 #include <string>
 
-#include "base/byte_order.h"
-#include "base/date_settings.h"
-#include "base/type_codes.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/date_settings.h"
+#include "db/kernel/base/type_codes.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
-#include "field/base_field.h"
+#include "db/kernel/field/base_field.h"
 
 #include <algorithm>
 
-#include "base/error.h"
-#include "base/value_text.h"
-#include "field/evaluation.h"
-#include "field/field_items.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/base/value_text.h"
+#include "db/kernel/field/evaluation.h"
+#include "db/kernel/field/field_items.h"
 #include "platform/ascii.h"
 
 // ---- Who and where

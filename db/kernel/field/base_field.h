@@ -8,12 +8,12 @@
 #include <memory>
 #include <vector>
 
-#include "base/type_codes.h"
-#include "field/condition.h"
-#include "field/field_context.h"
-#include "field/field_properties.h"
-#include "field/stored_values.h"
-#include "storage/database.h"
+#include "db/kernel/base/type_codes.h"
+#include "db/kernel/field/condition.h"
+#include "db/kernel/field/field_context.h"
+#include "db/kernel/field/field_properties.h"
+#include "db/kernel/field/stored_values.h"
+#include "db/kernel/storage/database.h"
 
 // A field object holds the value of one record at a time: the current value, with its null flag and
 // a flag that tells whether it was changed since it was loaded or stored. The table moves it from

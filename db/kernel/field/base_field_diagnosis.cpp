@@ -1,4 +1,4 @@
-#include "field/base_field.h"
+#include "db/kernel/field/base_field.h"
 
 bool FBL_BaseField::Diagnose(FBL_String& report, bool verbose) {
   if (verbose) {

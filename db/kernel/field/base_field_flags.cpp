@@ -5,9 +5,9 @@
 //   flags have IsMethod; then what the kind adds
 #include <algorithm>
 
-#include "base/error.h"
-#include "field/base_field.h"
-#include "field/field_items.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/base_field.h"
+#include "db/kernel/field/field_items.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
-#include "field/base_field.h"
+#include "db/kernel/field/base_field.h"
 
 #include <map>
 #include <random>
 
-#include "field/field_search.h"
-#include "field/field_test_support.h"
-#include "field/numeric_field.h"
+#include "db/kernel/field/field_search.h"
+#include "db/kernel/field/field_test_support.h"
+#include "db/kernel/field/numeric_field.h"
 
 namespace {
 

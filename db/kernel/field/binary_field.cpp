@@ -1,13 +1,13 @@
-#include "field/binary_field.h"
+#include "db/kernel/field/binary_field.h"
 
 #include <algorithm>
 
-#include "base/hex_text.h"
-#include "field/blob_field.h"
-#include "field/evaluation.h"
-#include "field/regex_formula.h"
-#include "field/value_scan.h"
-#include "index/var_char_file.h"
+#include "db/kernel/base/hex_text.h"
+#include "db/kernel/field/blob_field.h"
+#include "db/kernel/field/evaluation.h"
+#include "db/kernel/field/regex_formula.h"
+#include "db/kernel/field/value_scan.h"
+#include "db/kernel/index/var_char_file.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "field/var_char_field.h"
+#include "db/kernel/field/var_char_field.h"
 
 // A value is a u16 length, as many bytes, and zeros up to GetValueSize. As text it is written in
 // hexadecimal digits; ValueToText gives the bytes themselves.

@@ -1,8 +1,8 @@
-#include "field/binary_field.h"
+#include "db/kernel/field/binary_field.h"
 
-#include "field/field_search.h"
-#include "field/field_test_support.h"
-#include "field/numeric_field.h"
+#include "db/kernel/field/field_search.h"
+#include "db/kernel/field/field_test_support.h"
+#include "db/kernel/field/numeric_field.h"
 
 namespace {
 

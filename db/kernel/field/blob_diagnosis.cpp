@@ -1,4 +1,4 @@
-#include "field/blob_field.h"
+#include "db/kernel/field/blob_field.h"
 
 bool BF_BLOB::DiagnoseEmpty(FBL_String& details, bool verbose) {
   bool isRight = BF_ULONG::DiagnoseRecords(details, verbose);

@@ -7,18 +7,18 @@
 //
 // The system items "Segment" and "Compression" tell the segment size and the level. In structure
 // streams follows a u32 segment size, from format 292 on.
-#include "field/blob_field.h"
+#include "db/kernel/field/blob_field.h"
 
 #include <algorithm>
 
-#include "base/error.h"
-#include "base/hex_text.h"
-#include "base/value_text.h"
-#include "field/evaluation.h"
-#include "field/field_items.h"
-#include "field/value_scan.h"
-#include "storage/compressor.h"
-#include "storage/os_file.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/base/hex_text.h"
+#include "db/kernel/base/value_text.h"
+#include "db/kernel/field/evaluation.h"
+#include "db/kernel/field/field_items.h"
+#include "db/kernel/field/value_scan.h"
+#include "db/kernel/storage/compressor.h"
+#include "db/kernel/storage/os_file.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <optional>
 #include <vector>
 
-#include "field/numeric_field.h"
-#include "storage/blob_file.h"
+#include "db/kernel/field/numeric_field.h"
+#include "db/kernel/storage/blob_file.h"
 
 // A record keeps the number of the first segment of a chain in the field's BLOB file, or 0, which
 // is NULL. GetValue, SetValue and GetValuePointer deal in these numbers.

@@ -1,4 +1,4 @@
-#include "field/blob_field.h"
+#include "db/kernel/field/blob_field.h"
 
 #include <fstream>
 #include <map>
@@ -6,10 +6,10 @@
 #include <random>
 #include <string>
 
-#include "field/field_test_support.h"
-#include "field/formula.h"
-#include "field/string_field.h"
-#include "storage/error_code.h"
+#include "db/kernel/field/field_test_support.h"
+#include "db/kernel/field/formula.h"
+#include "db/kernel/field/string_field.h"
+#include "db/kernel/storage/error_code.h"
 
 namespace {
 

@@ -1,12 +1,12 @@
-#include "field/boolean_field.h"
+#include "db/kernel/field/boolean_field.h"
 
 #include <algorithm>
 
-#include "base/error.h"
-#include "base/value_text.h"
-#include "field/evaluation.h"
-#include "field/number_conversion.h"
-#include "field/value_scan.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/base/value_text.h"
+#include "db/kernel/field/evaluation.h"
+#include "db/kernel/field/number_conversion.h"
+#include "db/kernel/field/value_scan.h"
 
 namespace {
 

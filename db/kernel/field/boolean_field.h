@@ -1,7 +1,7 @@
 // True or false: one bit for each record.
 #pragma once
 
-#include "field/base_field.h"
+#include "db/kernel/field/base_field.h"
 
 // The bits are in an FBL_BitSetFile without a header; beyond its end records are false. They serve
 // as the index too, so the field is always Indexed but has no index object; it is never Unique or

@@ -1,6 +1,6 @@
-#include "field/boolean_field.h"
+#include "db/kernel/field/boolean_field.h"
 
-#include "field/field_test_support.h"
+#include "db/kernel/field/field_test_support.h"
 
 namespace {
 

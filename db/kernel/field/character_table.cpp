@@ -1,4 +1,4 @@
-#include "field/character_table.h"
+#include "db/kernel/field/character_table.h"
 
 #include <array>
 

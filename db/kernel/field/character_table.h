@@ -2,7 +2,7 @@
 // character set: Mac OS Roman there, code page 1252 here.
 #pragma once
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 // In place; after reading and before writing. Bytes below 0x80 stay. One undoes the other, also for
 // characters that only one of the sets has.

@@ -4,8 +4,8 @@
 #include <memory>
 #include <optional>
 
-#include "base/integers.h"
-#include "base/string.h"
+#include "db/kernel/base/integers.h"
+#include "db/kernel/base/string.h"
 
 class FBL_BaseField;
 

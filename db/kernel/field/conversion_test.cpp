@@ -1,8 +1,8 @@
 // Every kind of field converted to every other.
 #include <optional>
 
-#include "field/field_test_support.h"
-#include "field/text_field.h"
+#include "db/kernel/field/field_test_support.h"
+#include "db/kernel/field/text_field.h"
 
 namespace {
 

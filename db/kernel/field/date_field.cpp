@@ -1,8 +1,8 @@
-#include "field/date_field.h"
+#include "db/kernel/field/date_field.h"
 
-#include "base/byte_order.h"
-#include "base/value_text.h"
-#include "field/evaluation.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/value_text.h"
+#include "db/kernel/field/evaluation.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
-// Dates and times: packed numbers, which are in the order of the calendar. base/value_text.h tells
-// how they are packed.
+// Dates and times: packed numbers, which are in the order of the calendar.
+// db/kernel/base/value_text.h tells how they are packed.
 #pragma once
 
-#include "field/numeric_field.h"
+#include "db/kernel/field/numeric_field.h"
 
 // Texts are written and read by the date settings of the field's database.
 //

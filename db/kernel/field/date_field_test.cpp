@@ -1,9 +1,9 @@
-#include "field/date_field.h"
+#include "db/kernel/field/date_field.h"
 
-#include "base/byte_order.h"
-#include "base/value_text.h"
-#include "field/field_test_support.h"
-#include "field/string_field.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/value_text.h"
+#include "db/kernel/field/field_test_support.h"
+#include "db/kernel/field/string_field.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "field/base_field.h"
+#include "db/kernel/field/base_field.h"
 
 // Marks a formula as being computed for a scope.
 class FBL_EvaluationMark {

@@ -1,7 +1,7 @@
-#include "field/field_apart.h"
+#include "db/kernel/field/field_apart.h"
 
-#include "base/error.h"
-#include "field/field_factory.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/field_factory.h"
 
 FBL_FieldApart::FBL_FieldApart(FBL_BaseField& source, const FBL_FieldTable* heir)
     : mSource(source),

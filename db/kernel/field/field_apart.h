@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "field/base_field.h"
+#include "db/kernel/field/base_field.h"
 
 // Another field object over the same stored values: it reads and writes any record while the
 // table's own stays where it is. Formulas are computed from stored values only. For reading many

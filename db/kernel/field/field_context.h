@@ -5,11 +5,11 @@
 #include <memory>
 #include <vector>
 
-#include "base/string.h"
-#include "storage/bit_set_file.h"
-#include "storage/cipher.h"
-#include "storage/database.h"
-#include "storage/record_set.h"
+#include "db/kernel/base/string.h"
+#include "db/kernel/storage/bit_set_file.h"
+#include "db/kernel/storage/cipher.h"
+#include "db/kernel/storage/database.h"
+#include "db/kernel/storage/record_set.h"
 
 class FBL_BaseField;
 

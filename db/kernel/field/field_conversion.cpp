@@ -1,7 +1,7 @@
 // Changing the type of a field: another one takes over its values and what it has besides.
-#include "base/error.h"
-#include "field/base_field.h"
-#include "field/field_apart.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/base_field.h"
+#include "db/kernel/field/field_apart.h"
 
 namespace {
 

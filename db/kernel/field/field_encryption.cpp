@@ -1,8 +1,8 @@
 // The keys of a field. The file with the values and the index are enciphered, the NULL marks and
 // the map for sorting are not.
-#include "base/error.h"
-#include "field/base_field.h"
-#include "field/field_items.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/base_field.h"
+#include "db/kernel/field/field_items.h"
 
 FBL_EmbededFile* FBL_FieldFiles::GetEncipheredFile() const {
   const FBL_ValueForm form = FormOf(mField.GetTypeCode());

@@ -1,19 +1,19 @@
-#include "field/field_factory.h"
+#include "db/kernel/field/field_factory.h"
 
 #include <map>
 
-#include "base/error.h"
-#include "field/binary_field.h"
-#include "field/blob_field.h"
-#include "field/boolean_field.h"
-#include "field/date_field.h"
-#include "field/field_items.h"
-#include "field/id_field.h"
-#include "field/numeric_field.h"
-#include "field/picture_field.h"
-#include "field/string_field.h"
-#include "field/text_field.h"
-#include "field/var_char_field.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/binary_field.h"
+#include "db/kernel/field/blob_field.h"
+#include "db/kernel/field/boolean_field.h"
+#include "db/kernel/field/date_field.h"
+#include "db/kernel/field/field_items.h"
+#include "db/kernel/field/id_field.h"
+#include "db/kernel/field/numeric_field.h"
+#include "db/kernel/field/picture_field.h"
+#include "db/kernel/field/string_field.h"
+#include "db/kernel/field/text_field.h"
+#include "db/kernel/field/var_char_field.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "field/base_field.h"
+#include "db/kernel/field/base_field.h"
 
 // A new field that belongs to no table yet; null for a code without a kind. String kinds get their
 // default maximum length: String and FixedBinary 20, VarChar and VarBinary 504. A null name makes a

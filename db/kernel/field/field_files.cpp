@@ -6,12 +6,12 @@
 //
 // While the values are converted from those of another kind, the new files are {T, 0xFFFF, p} and
 // {T, 0xFFFC, p}.
-#include "field/field_files.h"
+#include "db/kernel/field/field_files.h"
 
 #include <exception>
 
-#include "base/error.h"
-#include "field/base_field.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/base_field.h"
 
 FBL_FieldFiles::~FBL_FieldFiles() {
   try {

@@ -4,9 +4,9 @@
 #include <functional>
 #include <memory>
 
-#include "storage/bit_set_file.h"
-#include "storage/cipher.h"
-#include "storage/embedded_file.h"
+#include "db/kernel/storage/bit_set_file.h"
+#include "db/kernel/storage/cipher.h"
+#include "db/kernel/storage/embedded_file.h"
 
 class FBL_BaseField;
 

@@ -3,12 +3,12 @@
 //   index         {T, 5, p}
 //   sort map      {n, 6, p}    n: the owner's number. The place of every record in the order of the
 //                              index; it goes when a record is added or a value changes
-#include "field/field_index.h"
+#include "db/kernel/field/field_index.h"
 
 #include <algorithm>
 
-#include "field/base_field.h"
-#include "field/value_scan.h"
+#include "db/kernel/field/base_field.h"
+#include "db/kernel/field/value_scan.h"
 
 // ---- Keys
 

@@ -1,7 +1,7 @@
 // The index of a field: it leads from values to records, and tells the order of records by value.
 //
 // How an index is made, kept, given up and built anew stands in field_index.cpp; how its pages are
-// laid out, in index/index_pages.cpp.
+// laid out, in db/kernel/index/index_pages.cpp.
 #pragma once
 
 #include <functional>
@@ -10,9 +10,9 @@
 #include <string>
 #include <vector>
 
-#include "base/error.h"
-#include "index/secondary_index.h"
-#include "storage/sort_map.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/index/secondary_index.h"
+#include "db/kernel/storage/sort_map.h"
 
 class FBL_BaseField;
 

@@ -1,7 +1,7 @@
 // The items that describe a field, below its own row among the system items.
 #pragma once
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 enum FBL_FieldItem : i32 {
   kItemOfField = -3,  // the field's own row

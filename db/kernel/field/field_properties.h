@@ -4,12 +4,12 @@
 
 #include <memory>
 
-#include "base/language.h"
-#include "base/sharable.h"
-#include "base/string.h"
-#include "field/field_files.h"
-#include "field/field_index.h"
-#include "field/item.h"
+#include "db/kernel/base/language.h"
+#include "db/kernel/base/sharable.h"
+#include "db/kernel/base/string.h"
+#include "db/kernel/field/field_files.h"
+#include "db/kernel/field/field_index.h"
+#include "db/kernel/field/item.h"
 
 enum FBL_FieldFlag : u16 {
   kIndexed = 0x1,

@@ -1,9 +1,9 @@
-#include "field/field_search.h"
+#include "db/kernel/field/field_search.h"
 
-#include "base/error.h"
-#include "field/query_parser.h"
-#include "field/regex_formula.h"
-#include "field/value_scan.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/query_parser.h"
+#include "db/kernel/field/regex_formula.h"
+#include "db/kernel/field/value_scan.h"
 
 // ---- Values
 

@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "field/base_field.h"
+#include "db/kernel/field/base_field.h"
 
 // One leaf of a condition, its negation left aside; null when the field's kind can't answer it.
 std::unique_ptr<FBL_BitSet> FindByCondition(FBL_BaseField& field, const SQL_Condition* node);

@@ -18,14 +18,14 @@
 #include <string>
 #include <vector>
 
-#include "base/error.h"
-#include "base/language.h"
-#include "field/base_field.h"
-#include "field/field_factory.h"
-#include "field/field_items.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/base/language.h"
+#include "db/kernel/field/base_field.h"
+#include "db/kernel/field/field_factory.h"
+#include "db/kernel/field/field_items.h"
+#include "db/kernel/storage/cache.h"
+#include "db/kernel/storage/database.h"
 #include "platform/temporary_folder.h"
-#include "storage/cache.h"
-#include "storage/database.h"
 
 // Items in memory; they outlive the closing of their database.
 class TestItems : public FBL_ItemTable {

@@ -4,8 +4,8 @@
 #include <optional>
 #include <random>
 
-#include "field/field_test_support.h"
-#include "field/table_ptr_field.h"
+#include "db/kernel/field/field_test_support.h"
+#include "db/kernel/field/table_ptr_field.h"
 
 namespace {
 

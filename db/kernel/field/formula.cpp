@@ -1,13 +1,13 @@
-#include "field/formula.h"
+#include "db/kernel/field/formula.h"
 
 #include <algorithm>
 #include <optional>
 
-#include "base/error.h"
-#include "field/blob_field.h"
-#include "field/field_apart.h"
-#include "field/many_changes.h"
-#include "field/value_scan.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/blob_field.h"
+#include "db/kernel/field/field_apart.h"
+#include "db/kernel/field/many_changes.h"
+#include "db/kernel/field/value_scan.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <memory>
 #include <vector>
 
-#include "field/base_field.h"
-#include "storage/task.h"
+#include "db/kernel/field/base_field.h"
+#include "db/kernel/storage/task.h"
 
 // Computes a field's value for a record.
 class FBL_Formula {

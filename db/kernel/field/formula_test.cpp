@@ -1,8 +1,8 @@
-#include "field/formula.h"
+#include "db/kernel/field/formula.h"
 
-#include "field/field_test_support.h"
-#include "field/numeric_field.h"
-#include "field/text_field.h"
+#include "db/kernel/field/field_test_support.h"
+#include "db/kernel/field/numeric_field.h"
+#include "db/kernel/field/text_field.h"
 
 namespace {
 

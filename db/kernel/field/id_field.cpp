@@ -1,9 +1,9 @@
-#include "field/id_field.h"
+#include "db/kernel/field/id_field.h"
 
 #include <algorithm>
 
-#include "base/byte_order.h"
-#include "field/number_conversion.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/field/number_conversion.h"
 
 F_ID::F_ID(const char* name) : FBL_BaseField(name, kTypeRecID, 0) {
   SetValueStorage(&mNumber);

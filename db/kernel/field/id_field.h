@@ -1,7 +1,7 @@
 // The number of a record in its table, as a field.
 #pragma once
 
-#include "field/base_field.h"
+#include "db/kernel/field/base_field.h"
 
 // Nothing is stored, and searches need no index. For them 0 is a number below that of every record.
 class F_ID : public FBL_BaseField {

@@ -4,9 +4,9 @@
 
 #include <memory>
 
-#include "base/integers.h"
-#include "base/string.h"
-#include "storage/record_set.h"
+#include "db/kernel/base/integers.h"
+#include "db/kernel/base/string.h"
+#include "db/kernel/storage/record_set.h"
 
 class FBL_BaseField;
 class FBL_FieldTable;

@@ -1,4 +1,4 @@
-#include "field/item.h"
+#include "db/kernel/field/item.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 // libjpeg reports errors by leaving its functions through longjmp. Every function here that calls
 // setjmp therefore has plain variables only, and the frames between are libjpeg's own; what has to
 // be freed belongs to its callers.
-#include "field/jpeg_coder.h"
+#include "db/kernel/field/jpeg_coder.h"
 
 #include <csetjmp>
 #include <cstdio>
@@ -11,7 +11,7 @@
 #include <jerror.h>
 #include <jpeglib.h>
 
-#include "base/byte_order.h"
+#include "db/kernel/base/byte_order.h"
 #include "platform/debug_output.h"
 
 namespace {

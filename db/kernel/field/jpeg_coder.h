@@ -17,7 +17,7 @@
 #include <span>
 #include <vector>
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 struct FBL_DibInfo {
   u32 width;

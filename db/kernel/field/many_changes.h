@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "field/base_field.h"
+#include "db/kernel/field/base_field.h"
 
 // For as long as it exists, the field's values are read ahead, and the kind puts off what it does
 // to keep its files small.

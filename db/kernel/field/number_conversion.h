@@ -5,8 +5,8 @@
 #include <optional>
 #include <string_view>
 
-#include "base/checked.h"
-#include "field/numeric_field.h"
+#include "db/kernel/base/checked.h"
+#include "db/kernel/field/numeric_field.h"
 
 template <class T>
 FBL_NumberBound<T> ReadNumberBound(std::string_view text) {

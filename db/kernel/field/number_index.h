@@ -3,8 +3,8 @@
 
 #include <cmath>
 
-#include "base/number_types.h"
-#include "field/field_index.h"
+#include "db/kernel/base/number_types.h"
+#include "db/kernel/field/field_index.h"
 
 template <class T>
 class FBL_NumberIndex : public FBL_FieldIndex {

@@ -1,9 +1,9 @@
-#include "field/numeric_field.h"
+#include "db/kernel/field/numeric_field.h"
 
-#include "base/byte_order.h"
-#include "field/evaluation.h"
-#include "field/number_conversion.h"
-#include "field/number_index.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/field/evaluation.h"
+#include "db/kernel/field/number_conversion.h"
+#include "db/kernel/field/number_index.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // Numbers of a fixed width: one kind of field for each type.
 #pragma once
 
-#include "base/number_types.h"
-#include "field/base_field.h"
+#include "db/kernel/base/number_types.h"
+#include "db/kernel/field/base_field.h"
 
 // A number that a search names, among the values of a field: the closest one, and on which side of
 // it the number lies. Conditions compare with 1.5 or 300 also where no value can be that.

@@ -1,12 +1,12 @@
-#include "field/numeric_field.h"
+#include "db/kernel/field/numeric_field.h"
 
 #include <algorithm>
 #include <cmath>
 #include <functional>
 
-#include "field/field_test_support.h"
-#include "field/id_field.h"
-#include "field/string_field.h"
+#include "db/kernel/field/field_test_support.h"
+#include "db/kernel/field/id_field.h"
+#include "db/kernel/field/string_field.h"
 
 namespace {
 

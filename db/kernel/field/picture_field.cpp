@@ -7,11 +7,11 @@
 //   18  the JPEG image
 // The first two are in the byte order of the database. The rest of the header is not: it is only
 // written.
-#include "field/picture_field.h"
+#include "db/kernel/field/picture_field.h"
 
 #include <algorithm>
 
-#include "field/jpeg_coder.h"
+#include "db/kernel/field/jpeg_coder.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "field/blob_field.h"
+#include "db/kernel/field/blob_field.h"
 
 // Bitmaps are packed device-independent ones; jpeg_coder.h describes them.
 class BF_Picture : public BF_BLOB {

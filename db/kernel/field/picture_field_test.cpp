@@ -1,10 +1,10 @@
-#include "field/picture_field.h"
+#include "db/kernel/field/picture_field.h"
 
 #include <cstdlib>
 #include <random>
 
-#include "field/field_test_support.h"
-#include "field/jpeg_coder.h"
+#include "db/kernel/field/field_test_support.h"
+#include "db/kernel/field/jpeg_coder.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
-#include "field/query_parser.h"
+#include "db/kernel/field/query_parser.h"
 
 #include <algorithm>
 
-#include "base/error.h"
-#include "base/sql_text.h"
-#include "field/field_search.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/base/sql_text.h"
+#include "db/kernel/field/field_search.h"
 #include "platform/ascii.h"
 
 FBL_QueryParser::FBL_QueryParser(FBL_BaseField& field) : mField(field) {

@@ -12,7 +12,7 @@
 
 #include <memory>
 
-#include "field/base_field.h"
+#include "db/kernel/field/base_field.h"
 
 class FBL_QueryParser {
  public:

@@ -1,9 +1,9 @@
-#include "field/query_parser.h"
+#include "db/kernel/field/query_parser.h"
 
-#include "field/field_search.h"
-#include "field/field_test_support.h"
-#include "field/numeric_field.h"
-#include "field/string_field.h"
+#include "db/kernel/field/field_search.h"
+#include "db/kernel/field/field_test_support.h"
+#include "db/kernel/field/numeric_field.h"
+#include "db/kernel/field/string_field.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
-#include "field/regex_formula.h"
+#include "db/kernel/field/regex_formula.h"
 
-#include "base/error.h"
+#include "db/kernel/base/error.h"
 #include "platform/ascii.h"
 
 FBL_RegExprFormula::FBL_RegExprFormula(FBL_BitSet& found, const char* pattern, bool caseSensitive)

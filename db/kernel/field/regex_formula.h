@@ -3,8 +3,8 @@
 
 #include <memory>
 
-#include "field/formula.h"
-#include "regex/regex_pattern.h"
+#include "db/kernel/field/formula.h"
+#include "db/regex/regex_pattern.h"
 
 // Adds the records to a set whose text has a match anywhere. NULL has none.
 class FBL_RegExprFormula : public FBL_ConstFormula {

@@ -1,7 +1,7 @@
 // What formulas read.
 #pragma once
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 // Formulas read the fields' current values for the current record: those may not be stored yet, or
 // another object may have changed the record since. For a scope they get the stored ones for every

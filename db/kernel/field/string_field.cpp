@@ -2,18 +2,18 @@
 // system items "MaxLength" and "Language" tell the rest. In structure streams follows:
 //
 //   u16 maximum length (one byte below format 292), u16 language (from format 2 on), not used
-#include "field/string_field.h"
+#include "db/kernel/field/string_field.h"
 
 #include <algorithm>
 
-#include "base/error.h"
-#include "base/value_text.h"
-#include "field/character_table.h"
-#include "field/evaluation.h"
-#include "field/field_factory.h"
-#include "field/field_items.h"
-#include "field/regex_formula.h"
-#include "field/string_keys.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/base/value_text.h"
+#include "db/kernel/field/character_table.h"
+#include "db/kernel/field/evaluation.h"
+#include "db/kernel/field/field_factory.h"
+#include "db/kernel/field/field_items.h"
+#include "db/kernel/field/regex_formula.h"
+#include "db/kernel/field/string_keys.h"
 
 namespace {
 

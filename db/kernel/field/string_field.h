@@ -4,9 +4,9 @@
 #include <string_view>
 #include <vector>
 
-#include "base/language.h"
-#include "field/base_field.h"
-#include "field/string_keys.h"
+#include "db/kernel/base/language.h"
+#include "db/kernel/field/base_field.h"
+#include "db/kernel/field/string_keys.h"
 
 // A value is a text with a zero byte after it; longer texts are cut to the field's maximum length.
 // In place of a text a field can hold raw data: a u16 length and that many bytes.

@@ -1,15 +1,15 @@
-#include "field/string_field.h"
+#include "db/kernel/field/string_field.h"
 
 #include <map>
 #include <optional>
 #include <random>
 #include <string>
 
-#include "field/character_table.h"
-#include "field/field_test_support.h"
-#include "field/numeric_field.h"
-#include "field/var_char_field.h"
-#include "field/word_list.h"
+#include "db/kernel/field/character_table.h"
+#include "db/kernel/field/field_test_support.h"
+#include "db/kernel/field/numeric_field.h"
+#include "db/kernel/field/var_char_field.h"
+#include "db/kernel/field/word_list.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
-#include "field/string_keys.h"
+#include "db/kernel/field/string_keys.h"
 
-#include "field/character_table.h"
-#include "field/field_items.h"
-#include "field/word_list.h"
+#include "db/kernel/field/character_table.h"
+#include "db/kernel/field/field_items.h"
+#include "db/kernel/field/word_list.h"
 
 namespace {
 

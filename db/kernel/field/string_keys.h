@@ -8,8 +8,8 @@
 #include <optional>
 #include <string_view>
 
-#include "base/language.h"
-#include "field/base_field.h"
+#include "db/kernel/base/language.h"
+#include "db/kernel/field/base_field.h"
 
 constexpr u32 kMaxKeyText = 255;
 

@@ -1,8 +1,8 @@
-#include "field/table_ptr_field.h"
+#include "db/kernel/field/table_ptr_field.h"
 
-#include "base/byte_order.h"
-#include "field/number_index.h"
-#include "field/value_scan.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/field/number_index.h"
+#include "db/kernel/field/value_scan.h"
 
 namespace {
 

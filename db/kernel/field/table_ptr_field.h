@@ -1,7 +1,7 @@
 // Numbers of records in another table.
 #pragma once
 
-#include "field/numeric_field.h"
+#include "db/kernel/field/numeric_field.h"
 
 // 0 points nowhere. The field is always Indexed and never becomes Nullable.
 //

@@ -1,6 +1,6 @@
-#include "field/table_ptr_field.h"
+#include "db/kernel/field/table_ptr_field.h"
 
-#include "field/field_test_support.h"
+#include "db/kernel/field/field_test_support.h"
 
 namespace {
 

@@ -1,13 +1,13 @@
 // The system item "Language" tells the name of the language. In structure streams a u16 follows
 // that isn't used.
-#include "field/text_field.h"
+#include "db/kernel/field/text_field.h"
 
 #include <algorithm>
 
-#include "base/error.h"
-#include "field/character_table.h"
-#include "field/field_items.h"
-#include "field/regex_formula.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/character_table.h"
+#include "db/kernel/field/field_items.h"
+#include "db/kernel/field/regex_formula.h"
 
 namespace {
 

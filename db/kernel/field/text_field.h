@@ -1,9 +1,9 @@
 // Texts of any length.
 #pragma once
 
-#include "base/language.h"
-#include "field/blob_field.h"
-#include "field/string_keys.h"
+#include "db/kernel/base/language.h"
+#include "db/kernel/field/blob_field.h"
+#include "db/kernel/field/string_keys.h"
 
 // The text is the BLOB value, without a zero byte after it. XML text is in hexadecimal digits, as
 // for every BLOB.

@@ -1,4 +1,4 @@
-#include "field/text_field.h"
+#include "db/kernel/field/text_field.h"
 
 #include <algorithm>
 #include <map>
@@ -6,8 +6,8 @@
 #include <set>
 #include <string>
 
-#include "field/field_test_support.h"
-#include "field/string_field.h"
+#include "db/kernel/field/field_test_support.h"
+#include "db/kernel/field/string_field.h"
 
 namespace {
 

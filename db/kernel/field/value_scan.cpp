@@ -1,4 +1,4 @@
-#include "field/value_scan.h"
+#include "db/kernel/field/value_scan.h"
 
 #include <algorithm>
 #include <typeinfo>

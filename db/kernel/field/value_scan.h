@@ -3,8 +3,8 @@
 
 #include <vector>
 
-#include "field/base_field.h"
-#include "storage/file.h"
+#include "db/kernel/field/base_field.h"
+#include "db/kernel/storage/file.h"
 
 // Best asked in ascending order of records: then it reads the value file in large pieces. The field
 // must keep its files open, and its values may not change meanwhile.

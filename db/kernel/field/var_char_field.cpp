@@ -3,10 +3,10 @@
 //   values       {T, k, p}    see var_char_file.cpp; the characters of each text
 //   references   {T, 12, p}   {T, 14, p} for system tables, {T, 0xFFF4, p} for temporary ones;
 //                             never enciphered
-#include "field/var_char_field.h"
+#include "db/kernel/field/var_char_field.h"
 
-#include "field/character_table.h"
-#include "index/var_char_file.h"
+#include "db/kernel/field/character_table.h"
+#include "db/kernel/index/var_char_file.h"
 
 namespace {
 

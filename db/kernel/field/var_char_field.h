@@ -1,7 +1,7 @@
 // Texts that take no more room in the file than they need.
 #pragma once
 
-#include "field/string_field.h"
+#include "db/kernel/field/string_field.h"
 
 class FBL_VarCharFile;
 

@@ -1,4 +1,4 @@
-#include "field/word_list.h"
+#include "db/kernel/field/word_list.h"
 
 #include <algorithm>
 

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/language.h"
+#include "db/kernel/base/language.h"
 
 // The different words of a text in the order of a language. A word is a run of ASCII letters and
 // digits, cut to the 255 characters that a key can hold. Words that differ in letter case only are

@@ -4,12 +4,12 @@
 //   4      u32, on the first page of the bucket the records of the whole bucket, else 0
 //   8      R records, u32 each, ascending
 //   then   free space
-#include "index/addressed_page.h"
+#include "db/kernel/index/addressed_page.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "base/error.h"
+#include "db/kernel/base/error.h"
 
 namespace {
 

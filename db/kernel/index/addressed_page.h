@@ -1,6 +1,6 @@
 #pragma once
 
-#include "index/logical_page.h"
+#include "db/kernel/index/logical_page.h"
 
 // Pages of an index whose buckets are its keys; addressed_page.cpp describes the layout. A page is
 // one entry.

@@ -11,13 +11,13 @@
 // A key whose records don't fit into one page has a group of pages, which hold no other key and are
 // marked as a group in the inventory. The records of each are greater than those of the page
 // before.
-#include "index/counted_page.h"
+#include "db/kernel/index/counted_page.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "base/error.h"
-#include "index/secondary_index.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/index/secondary_index.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "index/logical_page.h"
+#include "db/kernel/index/logical_page.h"
 
 // Pages of an index whose keys may have many records: each key once, with the number of its
 // records, and the records packed at the end of the page. counted_page.cpp describes the layout.

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "index/secondary_index.h"
+#include "db/kernel/index/secondary_index.h"
 #include "platform/system_info.h"
 
 namespace {

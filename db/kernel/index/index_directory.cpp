@@ -1,4 +1,4 @@
-#include "index/index_directory.h"
+#include "db/kernel/index/index_directory.h"
 
 #include <algorithm>
 

@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "index/page_file.h"
+#include "db/kernel/index/page_file.h"
 
 // In the file, from byte 1024: one 32-bit word per bucket, the logical number of the bucket's first
 // page, or 0 when it has none. The pages of a bucket precede those of the next one. An index whose

@@ -1,10 +1,10 @@
-#include "index/index_pages.h"
+#include "db/kernel/index/index_pages.h"
 
 #include <functional>
 #include <utility>
 
-#include "base/error.h"
-#include "index/secondary_index.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/index/secondary_index.h"
 
 namespace {
 constexpr RecID kBeforeRecords = 0;

@@ -5,9 +5,9 @@
 #include <memory>
 #include <span>
 
-#include "base/index_position.h"
-#include "index/index_directory.h"
-#include "index/logical_page.h"
+#include "db/kernel/base/index_position.h"
+#include "db/kernel/index/index_directory.h"
+#include "db/kernel/index/logical_page.h"
 
 // A page that is full is split or gets a new one beside it; one that loses its last entry goes, and
 // one that is nearly empty is joined to the page before it. A page belongs to one bucket, and a key

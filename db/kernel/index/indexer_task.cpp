@@ -1,7 +1,7 @@
-#include "index/indexer_task.h"
+#include "db/kernel/index/indexer_task.h"
 
-#include "base/error.h"
-#include "index/secondary_index.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/index/secondary_index.h"
 
 void FBL_IndexerTask::Run() {
   const FBL_MutexHolder lock(mIndex.mInsertionMutex);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "storage/task.h"
+#include "db/kernel/storage/task.h"
 
 class FBL_SecondaryIndex;
 

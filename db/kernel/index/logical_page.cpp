@@ -1,8 +1,8 @@
-#include "index/logical_page.h"
+#include "db/kernel/index/logical_page.h"
 
 #include <cstring>
 
-#include "index/secondary_index.h"
+#include "db/kernel/index/secondary_index.h"
 
 i32 FBL_LogicalPage::CompareWithStart(const FBL_IndexItem& item,
                                       const FBL_PageStarts::Start& start) const {

@@ -5,9 +5,9 @@
 #include <span>
 #include <vector>
 
-#include "index/page_file.h"
-#include "index/page_starts.h"
-#include "storage/record_set.h"
+#include "db/kernel/index/page_file.h"
+#include "db/kernel/index/page_starts.h"
+#include "db/kernel/storage/record_set.h"
 
 class FBL_IndexedField;
 

@@ -13,14 +13,14 @@
 //   bit 31      the page belongs to a group
 //
 // There are as many logical pages as data pages. The words behind them are 0 or left over.
-#include "index/page_file.h"
+#include "db/kernel/index/page_file.h"
 
 #include <algorithm>
 #include <numeric>
 
-#include "base/error.h"
-#include "index/page_optimiser.h"
-#include "storage/data_file.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/index/page_optimiser.h"
+#include "db/kernel/storage/data_file.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
-#include "storage/cache.h"
-#include "storage/embedded_file.h"
+#include "db/kernel/storage/cache.h"
+#include "db/kernel/storage/embedded_file.h"
 
 class FBL_PageFile;
 
@@ -169,7 +169,7 @@ class FBL_PageFile : public FBL_EmbededFile {
   u32 mUnstoredEnd = 0;
 };
 
-#include "base/byte_order.h"
+#include "db/kernel/base/byte_order.h"
 
 inline u32 FBL_PhysicalPage::Size() const {
   return mFile->GetPageSize();

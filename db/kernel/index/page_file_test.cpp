@@ -1,4 +1,4 @@
-#include "index/page_file.h"
+#include "db/kernel/index/page_file.h"
 
 #include <gtest/gtest.h>
 
@@ -7,9 +7,9 @@
 #include <memory>
 #include <random>
 
-#include "index/page_optimiser.h"
-#include "storage/data_file.h"
-#include "storage/error_code.h"
+#include "db/kernel/index/page_optimiser.h"
+#include "db/kernel/storage/data_file.h"
+#include "db/kernel/storage/error_code.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
-#include "index/page_optimiser.h"
+#include "db/kernel/index/page_optimiser.h"
 
 #include <vector>
 
-#include "base/error.h"
+#include "db/kernel/base/error.h"
 
 namespace {
 

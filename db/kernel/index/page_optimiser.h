@@ -1,8 +1,8 @@
 // Puts the pages of a page file into their logical order.
 #pragma once
 
-#include "index/page_file.h"
-#include "storage/task.h"
+#include "db/kernel/index/page_file.h"
+#include "db/kernel/storage/task.h"
 
 // Writes the pages into a new file that then takes the old one's place. When it fails or is
 // stopped, the page file stays as it was. The page file must be open.

@@ -6,8 +6,8 @@
 #include <cstring>
 #include <vector>
 
-#include "base/integers.h"
-#include "storage/record_set.h"
+#include "db/kernel/base/integers.h"
+#include "db/kernel/storage/record_set.h"
 
 // By physical page, since those keep their place when pages are inserted before them. Starts are
 // kept as searches read them; those with long keys aren't, since they would take too much memory.

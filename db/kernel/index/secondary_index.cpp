@@ -9,14 +9,14 @@
 //
 // Each kind of index has pages of its own format: unique_page.cpp, counted_page.cpp,
 // string_page.cpp, addressed_page.cpp.
-#include "index/secondary_index.h"
+#include "db/kernel/index/secondary_index.h"
 
-#include "base/error.h"
-#include "index/addressed_page.h"
-#include "index/indexer_task.h"
-#include "index/string_page.h"
-#include "index/unique_page.h"
-#include "storage/database.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/index/addressed_page.h"
+#include "db/kernel/index/indexer_task.h"
+#include "db/kernel/index/string_page.h"
+#include "db/kernel/index/unique_page.h"
+#include "db/kernel/storage/database.h"
 
 namespace {
 

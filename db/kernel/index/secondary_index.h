@@ -4,13 +4,13 @@
 #include <memory>
 #include <span>
 
-#include "base/mutex.h"
-#include "index/index_pages.h"
-#include "index/page_file.h"
-#include "storage/bit_set_file.h"
-#include "storage/record_set.h"
-#include "storage/sort_map.h"
-#include "storage/task.h"
+#include "db/kernel/base/mutex.h"
+#include "db/kernel/index/index_pages.h"
+#include "db/kernel/index/page_file.h"
+#include "db/kernel/storage/bit_set_file.h"
+#include "db/kernel/storage/record_set.h"
+#include "db/kernel/storage/sort_map.h"
+#include "db/kernel/storage/task.h"
 
 class FBL_FieldSorter;
 class FBL_DataBase;

@@ -1,4 +1,4 @@
-#include "index/secondary_index.h"
+#include "db/kernel/index/secondary_index.h"
 
 #include <gtest/gtest.h>
 
@@ -7,8 +7,8 @@
 #include <random>
 #include <set>
 
-#include "index/test_field.h"
-#include "storage/error_code.h"
+#include "db/kernel/index/test_field.h"
+#include "db/kernel/storage/error_code.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 //   4      u16, where the last entry begins, counted from the first one
 //   6      u16, the length of all entries together
 //   8      the entries, each a length byte, the characters and the u32 count of records
-#include "index/string_page.h"
+#include "db/kernel/index/string_page.h"
 
 namespace {
 constexpr u32 kLastEntryOffset = 4;

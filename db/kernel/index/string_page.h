@@ -1,6 +1,6 @@
 #pragma once
 
-#include "index/counted_page.h"
+#include "db/kernel/index/counted_page.h"
 
 // Counted pages whose keys are a length byte and so many characters; string_page.cpp describes what
 // their header has in addition.

@@ -7,9 +7,9 @@
 #include <memory>
 #include <string>
 
-#include "index/secondary_index.h"
+#include "db/kernel/index/secondary_index.h"
+#include "db/kernel/storage/database.h"
 #include "platform/os_file.h"
-#include "storage/database.h"
 
 class TestDataBase : public FBL_DataBase {
  public:

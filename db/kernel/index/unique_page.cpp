@@ -3,12 +3,12 @@
 //   0      u32 n, the number of entries
 //   4      n entries in ascending order of keys, each the key and a u32, its record
 //   then   free space
-#include "index/unique_page.h"
+#include "db/kernel/index/unique_page.h"
 
 #include <cstring>
 
-#include "base/error.h"
-#include "index/secondary_index.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/index/secondary_index.h"
 
 namespace {
 constexpr u32 kHeaderSize = 4;

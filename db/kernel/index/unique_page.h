@@ -1,6 +1,6 @@
 #pragma once
 
-#include "index/logical_page.h"
+#include "db/kernel/index/logical_page.h"
 
 // Pages of an index with one record per key; unique_page.cpp describes the layout.
 class FBL_UniquePage : public FBL_LogicalPage {

@@ -14,12 +14,12 @@
 //
 // The reference file holds a u32 for every physical page: its first record, or 0 for the pages of
 // the inventory.
-#include "index/var_char_file.h"
+#include "db/kernel/index/var_char_file.h"
 
 #include <algorithm>
 
-#include "base/error.h"
-#include "storage/data_file.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/storage/data_file.h"
 
 namespace {
 

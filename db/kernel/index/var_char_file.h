@@ -3,9 +3,9 @@
 
 #include <vector>
 
-#include "base/string.h"
-#include "index/page_file.h"
-#include "storage/bit_set_file.h"
+#include "db/kernel/base/string.h"
+#include "db/kernel/index/page_file.h"
+#include "db/kernel/storage/bit_set_file.h"
 
 // The value of every record from 1 to the table's highest RecID, an empty one for deleted records.
 // A second file, the reference file, tells the first record of every physical page. Both belong to

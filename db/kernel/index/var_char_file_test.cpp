@@ -1,4 +1,4 @@
-#include "index/var_char_file.h"
+#include "db/kernel/index/var_char_file.h"
 
 #include <gtest/gtest.h>
 
@@ -9,9 +9,9 @@
 #include <random>
 #include <string>
 
+#include "db/kernel/storage/database.h"
+#include "db/kernel/storage/error_code.h"
 #include "platform/os_file.h"
-#include "storage/database.h"
-#include "storage/error_code.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
-#include "object/base_object.h"
+#include "db/kernel/object/base_object.h"
 
-#include "base/error.h"
-#include "object/object_database.h"
-#include "object/object_items.h"
-#include "object/object_pointer.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/object/object_database.h"
+#include "db/kernel/object/object_items.h"
+#include "db/kernel/object/object_pointer.h"
 
 // ---- Making an object
 

@@ -5,14 +5,14 @@
 #include <set>
 #include <vector>
 
-#include "base/array.h"
-#include "base/language.h"
-#include "base/string.h"
-#include "field/field_context.h"
-#include "object/link.h"
-#include "object/object_keys.h"
-#include "object/object_table.h"
-#include "object/search_set.h"
+#include "db/kernel/base/array.h"
+#include "db/kernel/base/language.h"
+#include "db/kernel/base/string.h"
+#include "db/kernel/field/field_context.h"
+#include "db/kernel/object/link.h"
+#include "db/kernel/object/object_keys.h"
+#include "db/kernel/object/object_table.h"
+#include "db/kernel/object/search_set.h"
 
 class OBL_DataBase;
 class OBL_SysItem;

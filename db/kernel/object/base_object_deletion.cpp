@@ -3,10 +3,10 @@
 #include <list>
 #include <set>
 
-#include "base/error.h"
-#include "object/base_object.h"
-#include "object/delete_records.h"
-#include "object/object_database.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/object/base_object.h"
+#include "db/kernel/object/delete_records.h"
+#include "db/kernel/object/object_database.h"
 
 namespace {
 

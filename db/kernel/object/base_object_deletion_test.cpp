@@ -1,7 +1,7 @@
 // What links say to the deletion of records, and what becomes of the linked ones.
-#include "object/delete_records.h"
-#include "object/object_pointer.h"
-#include "object/object_test_support.h"
+#include "db/kernel/object/delete_records.h"
+#include "db/kernel/object/object_pointer.h"
+#include "db/kernel/object/object_test_support.h"
 
 namespace {
 

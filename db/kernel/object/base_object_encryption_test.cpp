@@ -1,7 +1,7 @@
 #include <fstream>
 
-#include "field/formula.h"
-#include "object/object_test_support.h"
+#include "db/kernel/field/formula.h"
+#include "db/kernel/object/object_test_support.h"
 
 namespace {
 

@@ -2,15 +2,15 @@
 // tables above hold clones of its ancestors' fields, which follow the originals.
 #include <algorithm>
 
-#include "base/error.h"
-#include "field/blob_field.h"
-#include "field/field_factory.h"
-#include "field/field_items.h"
-#include "field/string_field.h"
-#include "field/text_field.h"
-#include "object/base_object.h"
-#include "object/object_database.h"
-#include "object/object_pointer.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/blob_field.h"
+#include "db/kernel/field/field_factory.h"
+#include "db/kernel/field/field_items.h"
+#include "db/kernel/field/string_field.h"
+#include "db/kernel/field/text_field.h"
+#include "db/kernel/object/base_object.h"
+#include "db/kernel/object/object_database.h"
+#include "db/kernel/object/object_pointer.h"
 #include "platform/ascii.h"
 
 namespace {

@@ -12,12 +12,12 @@
 //   c objects         like this one
 #include <algorithm>
 
-#include "base/error.h"
-#include "field/field_factory.h"
-#include "field/field_items.h"
-#include "object/base_object.h"
-#include "object/object_database.h"
-#include "object/object_items.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/field_factory.h"
+#include "db/kernel/field/field_items.h"
+#include "db/kernel/object/base_object.h"
+#include "db/kernel/object/object_database.h"
+#include "db/kernel/object/object_items.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // The records of a base object: reading, finding, adding and changing them.
-#include "base/error.h"
-#include "field/blob_field.h"
-#include "object/base_object.h"
-#include "object/object_database.h"
-#include "object/unique_formulas.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/blob_field.h"
+#include "db/kernel/object/base_object.h"
+#include "db/kernel/object/object_database.h"
+#include "db/kernel/object/unique_formulas.h"
 
 // ---- Reading
 

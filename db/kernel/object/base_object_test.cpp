@@ -1,13 +1,13 @@
-#include "object/base_object.h"
+#include "db/kernel/object/base_object.h"
 
 #include <algorithm>
 #include <random>
 
-#include "field/numeric_field.h"
-#include "object/formula_test_support.h"
-#include "object/object_items.h"
-#include "object/object_test_support.h"
-#include "object/sort_order.h"
+#include "db/kernel/field/numeric_field.h"
+#include "db/kernel/object/formula_test_support.h"
+#include "db/kernel/object/object_items.h"
+#include "db/kernel/object/object_test_support.h"
+#include "db/kernel/object/sort_order.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <csignal>
 #include <functional>
 
-#include "object/object_test_support.h"
+#include "db/kernel/object/object_test_support.h"
 
 // Runs the work in a process of its own and kills that after some time; returns whether it was done
 // by then. No database may be open here.

@@ -2,9 +2,9 @@
 #include <fstream>
 #include <random>
 
-#include "object/crash_test_support.h"
-#include "object/object_pointer.h"
-#include "object/sort_order.h"
+#include "db/kernel/object/crash_test_support.h"
+#include "db/kernel/object/object_pointer.h"
+#include "db/kernel/object/sort_order.h"
 
 namespace {
 

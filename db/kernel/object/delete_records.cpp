@@ -1,6 +1,6 @@
-#include "object/delete_records.h"
+#include "db/kernel/object/delete_records.h"
 
-#include "object/base_object.h"
+#include "db/kernel/object/base_object.h"
 
 OBL_DeleteRecords::OBL_DeleteRecords(OBL_BaseObject& object, std::unique_ptr<FBL_Set> records,
                                      const char* name)

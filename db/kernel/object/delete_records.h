@@ -3,8 +3,8 @@
 
 #include <memory>
 
-#include "storage/record_set.h"
-#include "storage/task.h"
+#include "db/kernel/storage/record_set.h"
+#include "db/kernel/storage/task.h"
 
 class OBL_BaseObject;
 

@@ -12,11 +12,11 @@
 // field's value file holds.
 #include <algorithm>
 
-#include "base/byte_order.h"
-#include "base/error.h"
-#include "field/blob_field.h"
-#include "field/var_char_field.h"
-#include "object/object_database.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/blob_field.h"
+#include "db/kernel/field/var_char_field.h"
+#include "db/kernel/object/object_database.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 // the system tables go.
 #include <fstream>
 
-#include "base/byte_order.h"
-#include "object/crash_test_support.h"
-#include "object/object_pointer.h"
-#include "object/object_test_support.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/object/crash_test_support.h"
+#include "db/kernel/object/object_pointer.h"
+#include "db/kernel/object/object_test_support.h"
 
 namespace {
 

@@ -6,10 +6,10 @@
 #include <string>
 #include <vector>
 
-#include "base/byte_order.h"
-#include "base/error.h"
-#include "field/item.h"
-#include "object/object_table.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/item.h"
+#include "db/kernel/object/object_table.h"
 
 // Texts count as 0. A field that stands on the record gives its current value, stored or not.
 class SumOfFields : public OBL_Item {

@@ -3,12 +3,12 @@
 //   type   u8
 //   name   u32 length and the characters, at most 255
 //   then what the kind adds; an object pointer first the name of its owner, likewise
-#include "object/link.h"
+#include "db/kernel/object/link.h"
 
-#include "base/error.h"
-#include "object/object_database.h"
-#include "object/object_items.h"
-#include "object/object_pointer.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/object/object_database.h"
+#include "db/kernel/object/object_items.h"
+#include "db/kernel/object/object_pointer.h"
 
 OBL_RelationMaker RelationMaker = nullptr;
 

@@ -4,9 +4,9 @@
 #include <functional>
 #include <memory>
 
-#include "base/string.h"
-#include "storage/embedded_file.h"
-#include "storage/record_set.h"
+#include "db/kernel/base/string.h"
+#include "db/kernel/storage/embedded_file.h"
+#include "db/kernel/storage/record_set.h"
 
 class OBL_BaseObject;
 class OBL_DataBase;

@@ -1,10 +1,10 @@
-#include "object/object_database.h"
+#include "db/kernel/object/object_database.h"
 
 #include <algorithm>
 
-#include "base/error.h"
-#include "field/field_factory.h"
-#include "object/object_pointer.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/field_factory.h"
+#include "db/kernel/object/object_pointer.h"
 #include "platform/ascii.h"
 #include "platform/os_file.h"
 

@@ -3,11 +3,11 @@
 
 #include <memory>
 
-#include "base/array.h"
-#include "base/mutex.h"
-#include "object/base_object.h"
-#include "object/sys_item.h"
-#include "storage/database.h"
+#include "db/kernel/base/array.h"
+#include "db/kernel/base/mutex.h"
+#include "db/kernel/object/base_object.h"
+#include "db/kernel/object/sys_item.h"
+#include "db/kernel/storage/database.h"
 
 // Something that must go before the database's objects do: a cursor. It stands in the list as long
 // as it lives.

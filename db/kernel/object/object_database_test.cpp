@@ -1,12 +1,12 @@
-#include "object/object_database.h"
+#include "db/kernel/object/object_database.h"
 
 #include <sys/resource.h>
 
 #include <csignal>
 #include <fstream>
 
-#include "object/object_pointer.h"
-#include "object/object_test_support.h"
+#include "db/kernel/object/object_pointer.h"
+#include "db/kernel/object/object_test_support.h"
 
 namespace {
 

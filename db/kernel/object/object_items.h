@@ -1,7 +1,7 @@
 // The items that describe a base object, below its own row among the system items.
 #pragma once
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 enum OBL_BaseObjectItem : i32 {
   kItemObjectName = -200,

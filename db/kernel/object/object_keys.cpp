@@ -1,13 +1,13 @@
 // The keys of a base object. It is enciphered with the database's key, with one of its own, or not
 // at all. A key is that of the fields that the object defined; inherited ones have their own
 // object's. The system field "TablePtr" always has the database's.
-#include "object/object_keys.h"
+#include "db/kernel/object/object_keys.h"
 
-#include "base/error.h"
-#include "field/field_items.h"
-#include "object/base_object.h"
-#include "object/object_database.h"
-#include "object/object_items.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/field_items.h"
+#include "db/kernel/object/base_object.h"
+#include "db/kernel/object/object_database.h"
+#include "db/kernel/object/object_items.h"
 #include "platform/os_file.h"
 
 namespace {

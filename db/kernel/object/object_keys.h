@@ -3,8 +3,8 @@
 
 #include <vector>
 
-#include "storage/cipher.h"
-#include "storage/record_set.h"
+#include "db/kernel/storage/cipher.h"
+#include "db/kernel/storage/record_set.h"
 
 class FBL_BaseField;
 class OBL_BaseObject;

@@ -3,17 +3,17 @@
 // Besides its row as a field it has one as a link, under the database, which tells the numbers of
 // the owner and the target, and the deletion control. In the structure stream of old databases
 // follow, after the owner's name: the target's name (empty for none), u16 deletion control, u16 0.
-#include "object/object_pointer.h"
+#include "db/kernel/object/object_pointer.h"
 
 #include <deque>
 
-#include "base/error.h"
-#include "field/field_apart.h"
-#include "field/formula.h"
-#include "field/text_field.h"
-#include "object/delete_records.h"
-#include "object/object_database.h"
-#include "object/object_items.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/field_apart.h"
+#include "db/kernel/field/formula.h"
+#include "db/kernel/field/text_field.h"
+#include "db/kernel/object/delete_records.h"
+#include "db/kernel/object/object_database.h"
+#include "db/kernel/object/object_items.h"
 
 namespace {
 

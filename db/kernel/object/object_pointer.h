@@ -3,8 +3,8 @@
 
 #include <optional>
 
-#include "field/table_ptr_field.h"
-#include "object/link.h"
+#include "db/kernel/field/table_ptr_field.h"
+#include "db/kernel/object/link.h"
 
 // Branch 1 is the owner of the field, branch 2 the target. Unique makes the link one-to-one;
 // records that point nowhere don't count for that.

@@ -1,6 +1,6 @@
-#include "object/object_pointer.h"
+#include "db/kernel/object/object_pointer.h"
 
-#include "object/object_test_support.h"
+#include "db/kernel/object/object_test_support.h"
 
 namespace {
 

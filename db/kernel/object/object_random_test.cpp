@@ -5,10 +5,10 @@
 #include <map>
 #include <random>
 
-#include "object/formula_test_support.h"
-#include "object/object_pointer.h"
-#include "object/object_test_support.h"
-#include "object/sort_order.h"
+#include "db/kernel/object/formula_test_support.h"
+#include "db/kernel/object/object_pointer.h"
+#include "db/kernel/object/object_test_support.h"
+#include "db/kernel/object/sort_order.h"
 
 namespace {
 

@@ -1,12 +1,12 @@
-#include "object/object_table.h"
+#include "db/kernel/object/object_table.h"
 
-#include "base/byte_order.h"
-#include "base/error.h"
-#include "field/blob_field.h"
-#include "field/field_factory.h"
-#include "field/string_field.h"
-#include "object/base_object.h"
-#include "object/object_database.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/blob_field.h"
+#include "db/kernel/field/field_factory.h"
+#include "db/kernel/field/string_field.h"
+#include "db/kernel/object/base_object.h"
+#include "db/kernel/object/object_database.h"
 
 namespace {
 

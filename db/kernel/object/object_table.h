@@ -1,9 +1,9 @@
 // The table of a base object.
 #pragma once
 
-#include "field/id_field.h"
-#include "field/table_ptr_field.h"
-#include "table/indexed_table.h"
+#include "db/kernel/field/id_field.h"
+#include "db/kernel/field/table_ptr_field.h"
+#include "db/kernel/table/indexed_table.h"
 
 class OBL_BaseObject;
 

@@ -8,11 +8,11 @@
 #include <string>
 #include <vector>
 
-#include "object/base_object.h"
-#include "object/object_database.h"
+#include "db/kernel/object/base_object.h"
+#include "db/kernel/object/object_database.h"
+#include "db/kernel/storage/cache.h"
+#include "db/kernel/storage/error_code.h"
 #include "platform/temporary_folder.h"
-#include "storage/cache.h"
-#include "storage/error_code.h"
 
 inline std::vector<RecID> Records(const FBL_Set* records) {
   std::vector<RecID> found;

@@ -1,8 +1,8 @@
-#include "object/search_set.h"
+#include "db/kernel/object/search_set.h"
 
 #include <algorithm>
 
-#include "object/base_object.h"
+#include "db/kernel/object/base_object.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <memory>
 #include <vector>
 
-#include "base/string.h"
-#include "field/base_field.h"
+#include "db/kernel/base/string.h"
+#include "db/kernel/field/base_field.h"
 
 class OBL_BaseObject;
 

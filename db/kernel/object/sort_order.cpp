@@ -1,9 +1,9 @@
 // No value is compared here: fields tell the places of their records in the order of their indexes.
-#include "object/sort_order.h"
+#include "db/kernel/object/sort_order.h"
 
-#include "object/base_object.h"
-#include "object/object_database.h"
-#include "storage/map_set.h"
+#include "db/kernel/object/base_object.h"
+#include "db/kernel/object/object_database.h"
+#include "db/kernel/storage/map_set.h"
 
 namespace {
 

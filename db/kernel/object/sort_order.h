@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "field/base_field.h"
+#include "db/kernel/field/base_field.h"
 
 class OBL_BaseObject;
 

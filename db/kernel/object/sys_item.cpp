@@ -10,12 +10,12 @@
 //                        ParentPtr     the item that this one hangs under, 0 for the database's own
 //
 // Item numbers stand for the same in every database; the rows of the catalogue needn't.
-#include "object/sys_item.h"
+#include "db/kernel/object/sys_item.h"
 
-#include "base/error.h"
-#include "field/field_apart.h"
-#include "field/value_scan.h"
-#include "object/object_database.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/field_apart.h"
+#include "db/kernel/field/value_scan.h"
+#include "db/kernel/object/object_database.h"
 
 namespace {
 

@@ -6,12 +6,12 @@
 #include <set>
 #include <tuple>
 
-#include "field/numeric_field.h"
-#include "field/text_field.h"
-#include "field/var_char_field.h"
-#include "object/base_object.h"
-#include "object/object_pointer.h"
-#include "storage/item_table.h"
+#include "db/kernel/field/numeric_field.h"
+#include "db/kernel/field/text_field.h"
+#include "db/kernel/field/var_char_field.h"
+#include "db/kernel/object/base_object.h"
+#include "db/kernel/object/object_pointer.h"
+#include "db/kernel/storage/item_table.h"
 
 // The catalogue of the kinds of items and of their properties.
 class OBL_SysItemDescription : public OBL_BaseObject {

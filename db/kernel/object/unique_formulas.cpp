@@ -1,9 +1,9 @@
-#include "object/unique_formulas.h"
+#include "db/kernel/object/unique_formulas.h"
 
 #include <algorithm>
 
-#include "base/error.h"
-#include "field/field_search.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/field_search.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "object/base_object.h"
+#include "db/kernel/object/base_object.h"
 
 // What some records are about to get in one field.
 struct OBL_NewValue {

@@ -1,10 +1,10 @@
-#include "storage/bit_set_file.h"
+#include "db/kernel/storage/bit_set_file.h"
 
 #include <algorithm>
 #include <bit>
 
-#include "base/byte_order.h"
-#include "storage/data_file.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/storage/data_file.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 
 #include <memory>
 
-#include "storage/embedded_file.h"
-#include "storage/record_set.h"
+#include "db/kernel/storage/embedded_file.h"
+#include "db/kernel/storage/record_set.h"
 
 class FBL_DataBase;
 

@@ -1,12 +1,12 @@
-#include "storage/bit_set_file.h"
+#include "db/kernel/storage/bit_set_file.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 #include <set>
 
-#include "storage/cache.h"
-#include "storage/data_file.h"
+#include "db/kernel/storage/cache.h"
+#include "db/kernel/storage/data_file.h"
 
 namespace {
 

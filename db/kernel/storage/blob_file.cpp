@@ -12,15 +12,15 @@
 //   24  8 bytes 0
 // Integers are in the container's byte order. A value always has a segment, even an empty one.
 // Freed segments at the end of the file are cut off.
-#include "storage/blob_file.h"
+#include "db/kernel/storage/blob_file.h"
 
 #include <algorithm>
 #include <limits>
 
-#include "base/byte_order.h"
-#include "base/error.h"
-#include "storage/data_file.h"
-#include "storage/os_file.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/storage/data_file.h"
+#include "db/kernel/storage/os_file.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 
 #include <vector>
 
-#include "base/string.h"
-#include "storage/embedded_file.h"
-#include "storage/record_set.h"
+#include "db/kernel/base/string.h"
+#include "db/kernel/storage/embedded_file.h"
+#include "db/kernel/storage/record_set.h"
 
 // A value is named by the number of its first segment; 0 is no value. Everything but Create needs
 // the file open. Values of a damaged file whose chains can't be right throw 301.

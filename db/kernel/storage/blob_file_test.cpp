@@ -1,4 +1,4 @@
-#include "storage/blob_file.h"
+#include "db/kernel/storage/blob_file.h"
 
 #include <gtest/gtest.h>
 
@@ -6,11 +6,11 @@
 #include <map>
 #include <random>
 
-#include "base/byte_order.h"
-#include "base/error.h"
-#include "storage/cache.h"
-#include "storage/data_file.h"
-#include "storage/error_code.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/storage/cache.h"
+#include "db/kernel/storage/data_file.h"
+#include "db/kernel/storage/error_code.h"
 
 namespace {
 

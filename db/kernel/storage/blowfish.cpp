@@ -1,8 +1,8 @@
-#include "storage/blowfish.h"
+#include "db/kernel/storage/blowfish.h"
 
 #include <algorithm>
 
-#include "base/byte_order.h"
+#include "db/kernel/base/byte_order.h"
 
 Blowfish::Blowfish(std::span<const u8> key, bool forDecryption) : mTables(kPi) {
   std::size_t next = 0;

@@ -4,7 +4,7 @@
 #include <array>
 #include <span>
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 class Blowfish {
  public:

@@ -1,4 +1,4 @@
-#include "storage/blowfish.h"
+#include "db/kernel/storage/blowfish.h"
 
 // Blowfish begins with the fraction of pi in hexadecimal: 18 words of subkeys, then four boxes of
 // 256 words.

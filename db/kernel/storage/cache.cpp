@@ -1,4 +1,4 @@
-#include "storage/cache.h"
+#include "db/kernel/storage/cache.h"
 
 #include <algorithm>
 #include <cstring>
@@ -9,7 +9,7 @@
 #include <new>
 #include <vector>
 
-#include "base/error.h"
+#include "db/kernel/base/error.h"
 #include "platform/system_info.h"
 
 namespace {

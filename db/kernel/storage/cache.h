@@ -9,8 +9,8 @@
 #include <memory>
 #include <utility>
 
-#include "base/integers.h"
-#include "storage/file.h"
+#include "db/kernel/base/integers.h"
+#include "db/kernel/storage/file.h"
 
 // One cached range. Its address and that of its data stay the same until it is released. Only a
 // pinned or locked block may be kept beyond the next call of the cache, and a locker must forget it

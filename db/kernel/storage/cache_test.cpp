@@ -1,12 +1,12 @@
-#include "storage/cache.h"
+#include "db/kernel/storage/cache.h"
 
 #include <gtest/gtest.h>
 
 #include <memory>
 #include <vector>
 
-#include "storage/error_code.h"
-#include "storage/memory_file.h"
+#include "db/kernel/storage/error_code.h"
+#include "db/kernel/storage/memory_file.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
-#include "storage/cipher.h"
+#include "db/kernel/storage/cipher.h"
 
-#include "base/hex_text.h"
-#include "storage/blowfish.h"
+#include "db/kernel/base/hex_text.h"
+#include "db/kernel/storage/blowfish.h"
 
 FBL_EncryptionKey::FBL_EncryptionKey(const void* bytes, u32 length) {
   mBytes.Assign(bytes, length);

@@ -1,9 +1,9 @@
 // Keys and ciphers: what turns the bytes of a protected file into others and back.
 #pragma once
 
-#include "base/integers.h"
-#include "base/sharable.h"
-#include "base/string.h"
+#include "db/kernel/base/integers.h"
+#include "db/kernel/base/sharable.h"
+#include "db/kernel/base/string.h"
 
 // A counted copy of the bytes of a key. A key without bytes counts as no key: check IsEmpty before
 // asking for ciphers.

@@ -1,8 +1,8 @@
-#include "storage/cipher.h"
+#include "db/kernel/storage/cipher.h"
 
 #include <gtest/gtest.h>
 
-#include "base/hex_text.h"
+#include "db/kernel/base/hex_text.h"
 
 namespace {
 

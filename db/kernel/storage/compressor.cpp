@@ -1,4 +1,4 @@
-#include "storage/compressor.h"
+#include "db/kernel/storage/compressor.h"
 
 #include <zlib.h>
 
@@ -6,7 +6,7 @@
 #include <cstring>
 #include <limits>
 
-#include "base/error.h"
+#include "db/kernel/base/error.h"
 
 FBL_Compressor::FBL_Compressor(i16 level, u32 bufferSize)
     : mLevel(level), mBufferSize(bufferSize), mBuffer(new u8[bufferSize]) {}

@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 // Works from or into the caller's buffer through one of its own, a buffer at a time. One value at a
 // time: a Begin drops what was begun before. After a failure nothing is left to be ended; an End

@@ -1,11 +1,11 @@
-#include "storage/compressor.h"
+#include "db/kernel/storage/compressor.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 #include <string>
 
-#include "base/error.h"
+#include "db/kernel/base/error.h"
 
 namespace {
 

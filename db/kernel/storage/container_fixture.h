@@ -9,12 +9,12 @@
 #include <string>
 #include <vector>
 
-#include "base/byte_order.h"
-#include "base/error.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/storage/cache.h"
+#include "db/kernel/storage/data_file.h"
+#include "db/kernel/storage/error_code.h"
 #include "platform/os_file.h"
-#include "storage/cache.h"
-#include "storage/data_file.h"
-#include "storage/error_code.h"
 
 using Bytes = std::vector<u8>;
 

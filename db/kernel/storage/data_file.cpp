@@ -36,17 +36,17 @@
 //
 // A container that a process left open may have parts of what it was doing then. undo_log.cpp tells
 // how it gets back to the last flush.
-#include "storage/data_file.h"
+#include "db/kernel/storage/data_file.h"
 
 #include <algorithm>
 #include <cstring>
 #include <exception>
 
-#include "base/byte_order.h"
-#include "base/error.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/storage/cache.h"
+#include "db/kernel/storage/database.h"
 #include "platform/error.h"
-#include "storage/cache.h"
-#include "storage/database.h"
 
 namespace {
 

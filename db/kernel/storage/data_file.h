@@ -8,12 +8,12 @@
 #include <unordered_set>
 #include <vector>
 
-#include "base/array.h"
-#include "base/integers.h"
-#include "storage/embedded_file.h"
-#include "storage/os_file.h"
-#include "storage/segment_links.h"
-#include "storage/undo_log.h"
+#include "db/kernel/base/array.h"
+#include "db/kernel/base/integers.h"
+#include "db/kernel/storage/embedded_file.h"
+#include "db/kernel/storage/os_file.h"
+#include "db/kernel/storage/segment_links.h"
+#include "db/kernel/storage/undo_log.h"
 
 class FBL_DataBase;
 

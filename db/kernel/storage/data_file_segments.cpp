@@ -4,10 +4,10 @@
 #include <array>
 #include <limits>
 
-#include "base/byte_order.h"
-#include "base/error.h"
-#include "storage/cache.h"
-#include "storage/data_file.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/storage/cache.h"
+#include "db/kernel/storage/data_file.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
-#include "storage/data_file.h"
+#include "db/kernel/storage/data_file.h"
 
 #include <sys/stat.h>
 
 #include <map>
 #include <random>
 
-#include "storage/container_fixture.h"
+#include "db/kernel/storage/container_fixture.h"
 
 #ifdef __SANITIZE_ADDRESS__
 // These tests read whole containers over and over. Kept back as long as usual, the freed copies

@@ -11,16 +11,16 @@
 //   8     .ydb         .dat         data         .blb
 //
 // A .blb file is made when it is first needed.
-#include "storage/database.h"
+#include "db/kernel/storage/database.h"
 
 #include <algorithm>
 #include <exception>
 #include <string>
 #include <utility>
 
-#include "base/error.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/storage/cache.h"
 #include "platform/system_info.h"
-#include "storage/cache.h"
 
 u16 LoadingFormatVersion = kFormatVersion;
 

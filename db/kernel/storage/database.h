@@ -4,13 +4,13 @@
 #include <memory>
 #include <vector>
 
-#include "base/array.h"
-#include "base/date_settings.h"
-#include "storage/bit_set_file.h"
-#include "storage/cipher.h"
-#include "storage/data_file.h"
-#include "storage/item_table.h"
-#include "storage/undo_log.h"
+#include "db/kernel/base/array.h"
+#include "db/kernel/base/date_settings.h"
+#include "db/kernel/storage/bit_set_file.h"
+#include "db/kernel/storage/cipher.h"
+#include "db/kernel/storage/data_file.h"
+#include "db/kernel/storage/item_table.h"
+#include "db/kernel/storage/undo_log.h"
 
 // The file extensions, point included. Scripts may replace them; read at every Create and Open.
 struct FBL_FileExtensions {

@@ -3,9 +3,9 @@
 #include <iterator>
 #include <optional>
 
-#include "base/error.h"
-#include "storage/database.h"
-#include "storage/password_hash.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/storage/database.h"
+#include "db/kernel/storage/password_hash.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "storage/database.h"
+#include "db/kernel/storage/database.h"
 
 #include <gtest/gtest.h>
 
@@ -6,10 +6,10 @@
 #include <map>
 #include <random>
 
-#include "base/error.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/storage/cache.h"
+#include "db/kernel/storage/error_code.h"
 #include "platform/temporary_folder.h"
-#include "storage/cache.h"
-#include "storage/error_code.h"
 
 namespace {
 

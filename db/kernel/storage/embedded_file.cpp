@@ -1,13 +1,13 @@
-#include "storage/embedded_file.h"
+#include "db/kernel/storage/embedded_file.h"
 
 #include <algorithm>
 #include <vector>
 
-#include "base/byte_order.h"
-#include "base/error.h"
-#include "storage/cache.h"
-#include "storage/data_file.h"
-#include "storage/database.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/storage/cache.h"
+#include "db/kernel/storage/data_file.h"
+#include "db/kernel/storage/database.h"
 
 FBL_EmbededFile::FBL_EmbededFile(FBL_DataFile& container, FBL_FileId id)
     : mId(id), mContainer(&container) {

@@ -1,8 +1,8 @@
 // A file stored in the segments of a container.
 #pragma once
 
-#include "base/integers.h"
-#include "storage/file.h"
+#include "db/kernel/base/integers.h"
+#include "db/kernel/storage/file.h"
 
 class FBL_DataFile;
 

@@ -1,10 +1,10 @@
-#include "storage/embedded_file.h"
+#include "db/kernel/storage/embedded_file.h"
 
 #include <optional>
 #include <random>
 
-#include "storage/container_fixture.h"
-#include "storage/sort_map.h"
+#include "db/kernel/storage/container_fixture.h"
+#include "db/kernel/storage/sort_map.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // For tests.
 #pragma once
 
-#include "base/error.h"
+#include "db/kernel/base/error.h"
 
 // The code of the error that the call throws, 0 if there is none.
 template <class Call>

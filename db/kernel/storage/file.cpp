@@ -1,11 +1,11 @@
-#include "storage/file.h"
+#include "db/kernel/storage/file.h"
 
 #include <algorithm>
 #include <array>
 #include <utility>
 
-#include "base/error.h"
-#include "storage/cache.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/storage/cache.h"
 
 FBL_File::FBL_File() : FBL_File(RequireCache(GetMainCache())) {}
 

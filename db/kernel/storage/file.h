@@ -3,9 +3,9 @@
 
 #include <map>
 
-#include "base/integers.h"
-#include "storage/cipher.h"
-#include "storage/region_table.h"
+#include "db/kernel/base/integers.h"
+#include "db/kernel/storage/cipher.h"
+#include "db/kernel/storage/region_table.h"
 
 class FBL_Block;
 class FBL_Cache;

@@ -1,11 +1,11 @@
-#include "storage/file.h"
+#include "db/kernel/storage/file.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 #include <string>
 
-#include "storage/memory_file.h"
+#include "db/kernel/storage/memory_file.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
-#include "storage/item_table.h"
+#include "db/kernel/storage/item_table.h"
 
-#include "base/type_codes.h"
-#include "base/value_text.h"
+#include "db/kernel/base/type_codes.h"
+#include "db/kernel/base/value_text.h"
 
 RecID FBL_ItemTable::SetIntValue(RecID parent, i32 item, i32 value) {
   return SetValue(parent, item, FBL_String().AssignLong(value).CString());

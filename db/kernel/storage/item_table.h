@@ -1,10 +1,10 @@
 // The table of system items as the layers below it see it.
 #pragma once
 
-#include "base/integers.h"
-#include "base/string.h"
-#include "storage/cipher.h"
-#include "storage/record_set.h"
+#include "db/kernel/base/integers.h"
+#include "db/kernel/base/string.h"
+#include "db/kernel/storage/cipher.h"
+#include "db/kernel/storage/record_set.h"
 
 // Items describe a database: rows of "sysItem" that hang under one another. What a row says is told
 // by its item number (-100 "DateFormat", -301 "Name", ...).

@@ -1,8 +1,8 @@
-#include "storage/map_set.h"
+#include "db/kernel/storage/map_set.h"
 
 #include <algorithm>
 
-#include "storage/sort_map.h"
+#include "db/kernel/storage/sort_map.h"
 
 namespace {
 

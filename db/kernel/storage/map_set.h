@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "storage/record_set.h"
+#include "db/kernel/storage/record_set.h"
 
 class FBL_SM;
 

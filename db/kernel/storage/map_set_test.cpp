@@ -1,13 +1,13 @@
-#include "storage/map_set.h"
+#include "db/kernel/storage/map_set.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <random>
 
-#include "storage/cache.h"
-#include "storage/database.h"
-#include "storage/sort_map.h"
+#include "db/kernel/storage/cache.h"
+#include "db/kernel/storage/database.h"
+#include "db/kernel/storage/sort_map.h"
 
 namespace {
 

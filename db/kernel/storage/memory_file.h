@@ -7,10 +7,10 @@
 #include <ostream>
 #include <vector>
 
-#include "base/error.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/storage/cache.h"
+#include "db/kernel/storage/file.h"
 #include "platform/error.h"
-#include "storage/cache.h"
-#include "storage/file.h"
 
 // Behaves as a file in the segments of a container: whole units are stored, and what lies past the
 // end stays there until the file grows over it.

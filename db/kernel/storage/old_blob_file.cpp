@@ -7,9 +7,9 @@
 #include <algorithm>
 #include <vector>
 
-#include "base/byte_order.h"
-#include "base/error.h"
-#include "storage/blob_file.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/storage/blob_file.h"
 
 namespace {
 

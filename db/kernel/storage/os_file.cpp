@@ -1,10 +1,10 @@
-#include "storage/os_file.h"
+#include "db/kernel/storage/os_file.h"
 
 #include <algorithm>
 #include <string>
 #include <utility>
 
-#include "base/error.h"
+#include "db/kernel/base/error.h"
 
 namespace {
 

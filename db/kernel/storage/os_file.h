@@ -3,10 +3,10 @@
 
 #include <memory>
 
-#include "base/error.h"
-#include "base/string.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/base/string.h"
+#include "db/kernel/storage/file.h"
 #include "platform/os_file.h"
-#include "storage/file.h"
 
 // Runs a call of the platform; its failures go on as the kernel's exceptions, with the same number.
 template <class Call>

@@ -1,11 +1,11 @@
-#include "storage/os_file.h"
+#include "db/kernel/storage/os_file.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
-#include "base/error.h"
-#include "storage/cache.h"
-#include "storage/error_code.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/storage/cache.h"
+#include "db/kernel/storage/error_code.h"
 
 namespace {
 

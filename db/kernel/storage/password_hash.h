@@ -1,7 +1,7 @@
 // What a database stores of its password.
 #pragma once
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 struct FBL_PasswordHash {
   u32 words[2] = {0, 0};  // 31 bits each

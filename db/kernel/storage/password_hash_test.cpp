@@ -1,4 +1,4 @@
-#include "storage/password_hash.h"
+#include "db/kernel/storage/password_hash.h"
 
 #include <gtest/gtest.h>
 

@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 using RecID = u32;  // the number of a record in its table, from 1; 0: no record
 

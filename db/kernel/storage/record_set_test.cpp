@@ -1,4 +1,4 @@
-#include "storage/record_set.h"
+#include "db/kernel/storage/record_set.h"
 
 #include <gtest/gtest.h>
 

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
 
 class FBL_Block;
 

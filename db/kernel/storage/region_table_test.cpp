@@ -1,4 +1,4 @@
-#include "storage/region_table.h"
+#include "db/kernel/storage/region_table.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
-#include "storage/segment_links.h"
+#include "db/kernel/storage/segment_links.h"
 
 #include <algorithm>
 
-#include "base/error.h"
+#include "db/kernel/base/error.h"
 
 void FBL_SegmentLinkTable::Load(FBL_File& file, u32 bytes, bool swapped) {
   Clear();

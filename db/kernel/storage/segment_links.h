@@ -4,9 +4,9 @@
 #include <set>
 #include <vector>
 
-#include "base/byte_order.h"
-#include "base/integers.h"
-#include "storage/file.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/integers.h"
+#include "db/kernel/storage/file.h"
 
 // One entry per segment, numbered from 1; data_file.cpp describes its place in the file.
 class FBL_SegmentLinkTable {

@@ -1,7 +1,7 @@
-#include "storage/sort_map.h"
+#include "db/kernel/storage/sort_map.h"
 
-#include "base/byte_order.h"
-#include "storage/database.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/storage/database.h"
 
 FBL_SM::FBL_SM(FBL_DataBase& database, u32 entryCount, u32 ownerNumber, u16 fieldPosition,
                bool isOwned)

@@ -1,7 +1,7 @@
 // The place of every record in the order of one field.
 #pragma once
 
-#include "storage/embedded_file.h"
+#include "db/kernel/storage/embedded_file.h"
 
 class FBL_DataBase;
 

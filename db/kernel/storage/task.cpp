@@ -1,4 +1,4 @@
-#include "storage/task.h"
+#include "db/kernel/storage/task.h"
 
 #include <utility>
 

@@ -3,8 +3,8 @@
 
 #include <memory>
 
-#include "base/integers.h"
-#include "base/string.h"
+#include "db/kernel/base/integers.h"
+#include "db/kernel/base/string.h"
 
 // Is told percentages from 1 on, and 100 and then 200 when the job is complete.
 class FBL_Progresser {

@@ -25,7 +25,7 @@
 //
 // Segments that were free at the last flush aren't saved, nor is the length of a container: what
 // was added behind its end lies in free segments.
-#include "storage/undo_log.h"
+#include "db/kernel/storage/undo_log.h"
 
 #include <zlib.h>
 
@@ -35,9 +35,9 @@
 #include <system_error>
 #include <utility>
 
-#include "base/byte_order.h"
-#include "base/error.h"
-#include "storage/data_file.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/storage/data_file.h"
 
 namespace {
 

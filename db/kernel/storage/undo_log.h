@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
-#include "base/integers.h"
+#include "db/kernel/base/integers.h"
+#include "db/kernel/storage/os_file.h"
 #include "platform/os_file.h"
-#include "storage/os_file.h"
 
 // A file beside the description file, there for as long as the database is open: it keeps others
 // out, too. Old bytes go to it before they are overwritten. A finished flush empties it; opening

@@ -1,4 +1,4 @@
-#include "storage/undo_log.h"
+#include "db/kernel/storage/undo_log.h"
 
 #include <gtest/gtest.h>
 #include <sys/syscall.h>
@@ -10,10 +10,10 @@
 #include <map>
 #include <random>
 
+#include "db/kernel/storage/cache.h"
+#include "db/kernel/storage/database.h"
+#include "db/kernel/storage/error_code.h"
 #include "platform/temporary_folder.h"
-#include "storage/cache.h"
-#include "storage/database.h"
-#include "storage/error_code.h"
 
 static int secondsAhead = 0;
 

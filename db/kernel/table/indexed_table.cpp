@@ -1,7 +1,7 @@
-#include "table/indexed_table.h"
+#include "db/kernel/table/indexed_table.h"
 
-#include "base/error.h"
-#include "field/field_search.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/field_search.h"
 
 // ---- The files
 

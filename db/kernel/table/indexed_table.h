@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "table/table.h"
+#include "db/kernel/table/table.h"
 
 // An index that can't be kept is dropped and builds itself again on its next use; only a value that
 // a Unique field has already stops an operation, before anything is written (344).

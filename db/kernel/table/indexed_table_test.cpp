@@ -1,4 +1,4 @@
-#include "table/indexed_table.h"
+#include "db/kernel/table/indexed_table.h"
 
 #include <map>
 #include <optional>
@@ -6,14 +6,14 @@
 #include <set>
 #include <string>
 
-#include "base/error.h"
-#include "field/boolean_field.h"
-#include "field/date_field.h"
-#include "field/numeric_field.h"
-#include "field/text_field.h"
-#include "field/var_char_field.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/boolean_field.h"
+#include "db/kernel/field/date_field.h"
+#include "db/kernel/field/numeric_field.h"
+#include "db/kernel/field/text_field.h"
+#include "db/kernel/field/var_char_field.h"
+#include "db/kernel/table/table_test_support.h"
 #include "platform/error.h"
-#include "table/table_test_support.h"
 
 namespace {
 

@@ -1,15 +1,15 @@
 // Locks are kept in the file {T, 0xFFFE, 0} for the table's id {T, k}, in the index container: one
 // u32 for each record, the identifier of the thread that holds it, or 0.
-#include "table/table.h"
+#include "db/kernel/table/table.h"
 
 #include <algorithm>
 #include <exception>
 #include <list>
 
-#include "base/error.h"
-#include "field/many_changes.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/many_changes.h"
+#include "db/kernel/storage/data_file.h"
 #include "platform/system_info.h"
-#include "storage/data_file.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include <memory>
 #include <vector>
 
-#include "base/array.h"
-#include "field/base_field.h"
-#include "field/field_context.h"
+#include "db/kernel/base/array.h"
+#include "db/kernel/field/base_field.h"
+#include "db/kernel/field/field_context.h"
 
 // A record file tells which records live; each field keeps its own values. The table goes from
 // record to record and takes its fields along: after every move they hold that record's values.

@@ -1,10 +1,10 @@
-#include "table/table.h"
+#include "db/kernel/table/table.h"
 
 #include <thread>
 
-#include "field/numeric_field.h"
-#include "field/string_field.h"
-#include "table/table_test_support.h"
+#include "db/kernel/field/numeric_field.h"
+#include "db/kernel/field/string_field.h"
+#include "db/kernel/table/table_test_support.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "field/field_test_support.h"
-#include "table/indexed_table.h"
+#include "db/kernel/field/field_test_support.h"
+#include "db/kernel/table/indexed_table.h"
 
 template <class Table>
 class TableTest : public testing::Test {

@@ -8,7 +8,7 @@
 #include <limits>
 #include <string>
 
-#include "regex/regex_pattern.h"
+#include "db/regex/regex_pattern.h"
 
 namespace {
 

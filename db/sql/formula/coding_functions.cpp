@@ -1,6 +1,6 @@
-#include "formula/coding_functions.h"
+#include "db/sql/formula/coding_functions.h"
 
-#include "storage/cipher.h"
+#include "db/kernel/storage/cipher.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // ENCODE and DECODE: a text enciphered with a key, and back.
 #pragma once
 
-#include "formula/text_function_item.h"
+#include "db/sql/formula/text_function_item.h"
 
 // (text, key). Every whole 8 bytes of the text are transformed on their own; the rest stays
 // readable. The result has the length of the text and any bytes, zero bytes included: what keeps

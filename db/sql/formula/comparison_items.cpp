@@ -1,10 +1,10 @@
-#include "formula/comparison_items.h"
+#include "db/sql/formula/comparison_items.h"
 
 #include <algorithm>
 #include <compare>
 #include <string_view>
 
-#include "base/error.h"
+#include "db/kernel/base/error.h"
 
 namespace {
 

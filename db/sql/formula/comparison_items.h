@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "formula/function_item.h"
+#include "db/sql/formula/function_item.h"
 
 // A condition supplies GetLong.
 class OBL_Item_Func_Cmp : public OBL_Item_Func_Int {

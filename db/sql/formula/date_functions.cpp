@@ -1,13 +1,13 @@
-#include "formula/date_functions.h"
+#include "db/sql/formula/date_functions.h"
 
 #include <cstdio>
 
-#include "base/byte_order.h"
-#include "base/date_settings.h"
-#include "base/decimal.h"
-#include "base/type_codes.h"
-#include "base/value_text.h"
-#include "formula/field_item.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/date_settings.h"
+#include "db/kernel/base/decimal.h"
+#include "db/kernel/base/type_codes.h"
+#include "db/kernel/base/value_text.h"
+#include "db/sql/formula/field_item.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 // computed, years up to 69 mean 2000 to 2069 and those up to 199 are 1970 to 2099.
 #pragma once
 
-#include "formula/function_item.h"
-#include "formula/text_function_item.h"
+#include "db/sql/formula/function_item.h"
+#include "db/sql/formula/text_function_item.h"
 
 struct OBL_CalendarDate {
   i32 year = 0;

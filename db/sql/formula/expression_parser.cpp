@@ -1,17 +1,17 @@
-#include "formula/expression_parser.h"
+#include "db/sql/formula/expression_parser.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "base/decimal.h"
-#include "base/error.h"
-#include "base/sql_text.h"
-#include "formula/comparison_items.h"
-#include "formula/field_item.h"
-#include "formula/function_factory.h"
-#include "formula/literal_items.h"
-#include "formula/operator_items.h"
-#include "object/object_table.h"
+#include "db/kernel/base/decimal.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/base/sql_text.h"
+#include "db/kernel/object/object_table.h"
+#include "db/sql/formula/comparison_items.h"
+#include "db/sql/formula/field_item.h"
+#include "db/sql/formula/function_factory.h"
+#include "db/sql/formula/literal_items.h"
+#include "db/sql/formula/operator_items.h"
 #include "platform/ascii.h"
 
 enum OBL_ExpressionParser::Token : u8 {

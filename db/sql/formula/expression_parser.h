@@ -20,8 +20,8 @@
 #include <memory>
 #include <string_view>
 
-#include "field/item.h"
-#include "formula/function_item.h"
+#include "db/kernel/field/item.h"
+#include "db/sql/formula/function_item.h"
 
 class OBL_ObjectTable;
 

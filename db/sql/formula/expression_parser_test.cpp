@@ -1,6 +1,6 @@
-#include "formula/expression_parser.h"
+#include "db/sql/formula/expression_parser.h"
 
-#include "object/object_test_support.h"
+#include "db/kernel/object/object_test_support.h"
 
 namespace {
 

@@ -1,13 +1,13 @@
-#include "formula/field_item.h"
+#include "db/sql/formula/field_item.h"
 
-#include "base/checked.h"
-#include "base/hex_text.h"
-#include "base/number_types.h"
-#include "base/value_text.h"
-#include "field/field_apart.h"
-#include "field/text_field.h"
-#include "formula/literal_items.h"
-#include "object/object_table.h"
+#include "db/kernel/base/checked.h"
+#include "db/kernel/base/hex_text.h"
+#include "db/kernel/base/number_types.h"
+#include "db/kernel/base/value_text.h"
+#include "db/kernel/field/field_apart.h"
+#include "db/kernel/field/text_field.h"
+#include "db/kernel/object/object_table.h"
+#include "db/sql/formula/literal_items.h"
 
 OBL_Item_Field::OBL_Item_Field(FBL_BaseField& field, const OBL_ObjectTable& table)
     : OBL_Item(OBL_Item::kField),

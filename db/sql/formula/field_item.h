@@ -4,8 +4,8 @@
 #include <memory>
 #include <vector>
 
-#include "field/base_field.h"
-#include "field/item.h"
+#include "db/kernel/field/base_field.h"
+#include "db/kernel/field/item.h"
 
 class OBL_ObjectTable;
 

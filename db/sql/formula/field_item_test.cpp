@@ -1,9 +1,9 @@
-#include "formula/field_item.h"
+#include "db/sql/formula/field_item.h"
 
-#include "base/date_settings.h"
-#include "base/value_text.h"
-#include "formula/formulas.h"
-#include "object/object_test_support.h"
+#include "db/kernel/base/date_settings.h"
+#include "db/kernel/base/value_text.h"
+#include "db/kernel/object/object_test_support.h"
+#include "db/sql/formula/formulas.h"
 
 namespace {
 

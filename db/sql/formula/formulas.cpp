@@ -1,11 +1,11 @@
-#include "formula/formulas.h"
+#include "db/sql/formula/formulas.h"
 
 #include <type_traits>
 
-#include "base/date_settings.h"
-#include "formula/expression_parser.h"
-#include "object/object_database.h"
-#include "object/object_table.h"
+#include "db/kernel/base/date_settings.h"
+#include "db/kernel/object/object_database.h"
+#include "db/kernel/object/object_table.h"
+#include "db/sql/formula/expression_parser.h"
 
 namespace {
 

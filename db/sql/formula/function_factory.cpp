@@ -1,15 +1,15 @@
-#include "formula/function_factory.h"
+#include "db/sql/formula/function_factory.h"
 
 #include <algorithm>
 
-#include "base/string.h"
-#include "formula/coding_functions.h"
-#include "formula/comparison_items.h"
-#include "formula/date_functions.h"
-#include "formula/expression_parser.h"
-#include "formula/math_functions.h"
-#include "formula/text_functions.h"
-#include "formula/text_length_functions.h"
+#include "db/kernel/base/string.h"
+#include "db/sql/formula/coding_functions.h"
+#include "db/sql/formula/comparison_items.h"
+#include "db/sql/formula/date_functions.h"
+#include "db/sql/formula/expression_parser.h"
+#include "db/sql/formula/math_functions.h"
+#include "db/sql/formula/text_functions.h"
+#include "db/sql/formula/text_length_functions.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <memory>
 #include <string_view>
 
-#include "field/item.h"
+#include "db/kernel/field/item.h"
 
 class OBL_ExpressionParser;
 

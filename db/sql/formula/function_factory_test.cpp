@@ -1,10 +1,10 @@
-#include "formula/function_factory.h"
+#include "db/sql/formula/function_factory.h"
 
 #include <cmath>
 
-#include "base/date_settings.h"
-#include "formula/expression_parser.h"
-#include "object/object_test_support.h"
+#include "db/kernel/base/date_settings.h"
+#include "db/kernel/object/object_test_support.h"
+#include "db/sql/formula/expression_parser.h"
 
 namespace {
 

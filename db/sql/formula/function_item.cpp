@@ -1,12 +1,12 @@
-#include "formula/function_item.h"
+#include "db/sql/formula/function_item.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "base/checked.h"
-#include "base/decimal.h"
-#include "base/type_codes.h"
-#include "base/value_text.h"
+#include "db/kernel/base/checked.h"
+#include "db/kernel/base/decimal.h"
+#include "db/kernel/base/type_codes.h"
+#include "db/kernel/base/value_text.h"
 
 namespace {
 

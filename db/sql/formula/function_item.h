@@ -6,7 +6,7 @@
 #include <type_traits>
 #include <vector>
 
-#include "field/item.h"
+#include "db/kernel/field/item.h"
 
 using OBL_ItemList = std::vector<std::unique_ptr<OBL_Item>>;
 

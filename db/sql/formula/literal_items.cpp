@@ -1,7 +1,7 @@
-#include "formula/literal_items.h"
+#include "db/sql/formula/literal_items.h"
 
-#include "base/checked.h"
-#include "base/decimal.h"
+#include "db/kernel/base/checked.h"
+#include "db/kernel/base/decimal.h"
 
 char* CopyItemText(std::string_view text, char* buffer, u32 size) {
   if (size == 0) return buffer;

@@ -3,7 +3,7 @@
 
 #include <string_view>
 
-#include "field/item.h"
+#include "db/kernel/field/item.h"
 
 class OBL_Item_Double : public OBL_Item {
  public:

@@ -1,9 +1,9 @@
-#include "formula/math_functions.h"
+#include "db/sql/formula/math_functions.h"
 
 #include <cmath>
 #include <numbers>
 
-#include "base/powers_of_ten.h"
+#include "db/kernel/base/powers_of_ten.h"
 
 namespace {
 

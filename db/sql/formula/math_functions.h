@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "formula/function_item.h"
+#include "db/sql/formula/function_item.h"
 
 // A function of one number. No value is NULL; infinities and NaN are values.
 using OBL_Calculation = std::optional<double> (*)(double x);

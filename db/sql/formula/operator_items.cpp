@@ -1,10 +1,10 @@
-#include "formula/operator_items.h"
+#include "db/sql/formula/operator_items.h"
 
 #include <cmath>
 
-#include "base/checked.h"
-#include "base/type_codes.h"
-#include "base/value_text.h"
+#include "db/kernel/base/checked.h"
+#include "db/kernel/base/type_codes.h"
+#include "db/kernel/base/value_text.h"
 
 namespace {
 

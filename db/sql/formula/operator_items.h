@@ -2,7 +2,7 @@
 // is NULL.
 #pragma once
 
-#include "formula/function_item.h"
+#include "db/sql/formula/function_item.h"
 
 class OBL_Item_Func_Neg : public OBL_Item_Func_Double {
  public:

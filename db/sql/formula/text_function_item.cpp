@@ -1,8 +1,8 @@
-#include "formula/text_function_item.h"
+#include "db/sql/formula/text_function_item.h"
 
 #include <algorithm>
 
-#include "formula/literal_items.h"
+#include "db/sql/formula/literal_items.h"
 
 // ---- Arguments
 

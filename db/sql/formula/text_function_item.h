@@ -2,7 +2,7 @@
 // functions themselves are plain ones; text_functions.h lists most of them.
 #pragma once
 
-#include "formula/function_item.h"
+#include "db/sql/formula/function_item.h"
 
 // One evaluation of a text function: hands out the values of the arguments, and remembers whether
 // one of them was NULL. From then on the result is NULL whatever the function returns, so functions

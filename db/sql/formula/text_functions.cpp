@@ -1,4 +1,4 @@
-#include "formula/text_functions.h"
+#include "db/sql/formula/text_functions.h"
 
 #include <algorithm>
 #include <cstring>

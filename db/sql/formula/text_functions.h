@@ -2,7 +2,7 @@
 // 1; a blank is the space character alone, and only ASCII letters have a case.
 #pragma once
 
-#include "formula/text_function_item.h"
+#include "db/sql/formula/text_function_item.h"
 
 extern const OBL_TextFunction kLower;
 extern const OBL_TextFunction kUpper;

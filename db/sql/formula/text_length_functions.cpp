@@ -1,8 +1,8 @@
-#include "formula/text_length_functions.h"
+#include "db/sql/formula/text_length_functions.h"
 
 #include <algorithm>
 
-#include "formula/text_functions.h"
+#include "db/sql/formula/text_functions.h"
 
 size_t LengthOf(std::string_view text, std::string_view) {
   return std::min(text.find('\0'), text.size());

@@ -3,7 +3,7 @@
 
 #include <string_view>
 
-#include "formula/function_item.h"
+#include "db/sql/formula/function_item.h"
 
 // Measures a text, some of them by a second one, which is empty for the others.
 using OBL_Measure = size_t (*)(std::string_view text, std::string_view set);

@@ -1,12 +1,12 @@
-#include "query/cursor.h"
+#include "db/sql/query/cursor.h"
 
 #include <algorithm>
 
-#include "base/error.h"
-#include "query/cursor_table_indirect.h"
-#include "query/cursor_table_tmp.h"
-#include "query/parser.h"
-#include "query/select_lexer.h"
+#include "db/kernel/base/error.h"
+#include "db/sql/query/cursor_table_indirect.h"
+#include "db/sql/query/cursor_table_tmp.h"
+#include "db/sql/query/parser.h"
+#include "db/sql/query/select_lexer.h"
 
 OBL_Cursor::OBL_Cursor(OBL_DataBase& database) : mDataBase(database) {
   database.GetCursors().Append(this);

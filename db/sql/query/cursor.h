@@ -3,9 +3,9 @@
 
 #include <memory>
 
-#include "base/error.h"
-#include "object/object_database.h"
-#include "query/cursor_table.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/object/object_database.h"
+#include "db/sql/query/cursor_table.h"
 
 // Stands in its database's list of cursors as long as it lives; the database deletes those that are
 // left. Prepare, then Open; both can be called again. Without a result it has no fields and no

@@ -1,4 +1,4 @@
-#include "query/cursor_table.h"
+#include "db/sql/query/cursor_table.h"
 
 OBL_TextPort TextPort = {};
 

@@ -1,9 +1,9 @@
 // What the two result tables share: the walk over the rows.
 #pragma once
 
-#include "object/object_database.h"
-#include "query/statement.h"
-#include "query/table_interface.h"
+#include "db/kernel/object/object_database.h"
+#include "db/sql/query/statement.h"
+#include "db/sql/query/table_interface.h"
 
 // Made empty, prepared once, then used. A table whose preparation failed is still safe to ask: it
 // has no rows.

@@ -1,13 +1,13 @@
-#include "query/cursor_table_indirect.h"
+#include "db/sql/query/cursor_table_indirect.h"
 
 #include <algorithm>
 
-#include "base/error.h"
-#include "field/field_search.h"
-#include "field/formula.h"
-#include "object/unique_formulas.h"
-#include "query/join_set_builder.h"
-#include "query/row_groups.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/field_search.h"
+#include "db/kernel/field/formula.h"
+#include "db/kernel/object/unique_formulas.h"
+#include "db/sql/query/join_set_builder.h"
+#include "db/sql/query/row_groups.h"
 
 namespace {
 

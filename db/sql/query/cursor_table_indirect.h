@@ -5,9 +5,9 @@
 #include <memory>
 #include <vector>
 
-#include "field/field_apart.h"
-#include "query/cursor_table.h"
-#include "query/join_set.h"
+#include "db/kernel/field/field_apart.h"
+#include "db/sql/query/cursor_table.h"
+#include "db/sql/query/join_set.h"
 
 // Only the FROM entries of which a field is selected are kept in the rows. When there is one, or
 // they are linked one to one, the rows can be edited: changes go to the tables at once. Records

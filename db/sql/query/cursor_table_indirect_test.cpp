@@ -1,12 +1,12 @@
-#include "query/cursor_table_indirect.h"
+#include "db/sql/query/cursor_table_indirect.h"
 
 #include <map>
 #include <random>
 
-#include "field/binary_field.h"
-#include "field/text_field.h"
-#include "object/object_pointer.h"
-#include "query/query_test_support.h"
+#include "db/kernel/field/binary_field.h"
+#include "db/kernel/field/text_field.h"
+#include "db/kernel/object/object_pointer.h"
+#include "db/sql/query/query_test_support.h"
 
 namespace {
 

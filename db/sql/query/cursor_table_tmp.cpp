@@ -1,14 +1,14 @@
-#include "query/cursor_table_tmp.h"
+#include "db/sql/query/cursor_table_tmp.h"
 
 #include <algorithm>
 #include <numeric>
 
-#include "base/error.h"
-#include "field/blob_field.h"
-#include "field/string_field.h"
-#include "field/text_field.h"
-#include "query/join_set_builder.h"
-#include "query/row_groups.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/blob_field.h"
+#include "db/kernel/field/string_field.h"
+#include "db/kernel/field/text_field.h"
+#include "db/sql/query/join_set_builder.h"
+#include "db/sql/query/row_groups.h"
 
 namespace {
 

@@ -8,8 +8,8 @@
 #include <memory>
 #include <vector>
 
-#include "query/cursor_table.h"
-#include "query/join_set.h"
+#include "db/sql/query/cursor_table.h"
+#include "db/sql/query/join_set.h"
 
 class OBL_CursorTable_Tmp : public OBL_CursorTable_Base {
  public:

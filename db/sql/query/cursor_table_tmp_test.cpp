@@ -1,13 +1,13 @@
-#include "query/cursor_table_tmp.h"
+#include "db/sql/query/cursor_table_tmp.h"
 
 #include <map>
 #include <optional>
 #include <random>
 
-#include "base/value_text.h"
-#include "field/string_field.h"
-#include "query/cursor_table_indirect.h"
-#include "query/query_test_support.h"
+#include "db/kernel/base/value_text.h"
+#include "db/kernel/field/string_field.h"
+#include "db/sql/query/cursor_table_indirect.h"
+#include "db/sql/query/query_test_support.h"
 
 namespace {
 

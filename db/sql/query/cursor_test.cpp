@@ -1,9 +1,9 @@
-#include "query/cursor.h"
+#include "db/sql/query/cursor.h"
 
 #include <functional>
 
-#include "formula/formulas.h"
-#include "query/query_test_support.h"
+#include "db/sql/formula/formulas.h"
+#include "db/sql/query/query_test_support.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
-#include "base/error.h"
-#include "object/object_pointer.h"
-#include "query/key_relation.h"
-#include "query/statement.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/object/object_pointer.h"
+#include "db/sql/query/key_relation.h"
+#include "db/sql/query/statement.h"
 
 namespace {
 

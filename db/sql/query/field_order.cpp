@@ -1,4 +1,4 @@
-#include "query/field_order.h"
+#include "db/sql/query/field_order.h"
 
 #include <algorithm>
 #include <array>
@@ -7,13 +7,13 @@
 #include <optional>
 #include <string_view>
 
-#include "base/number_types.h"
-#include "field/blob_field.h"
-#include "field/field_apart.h"
-#include "field/string_field.h"
-#include "field/text_field.h"
-#include "field/value_scan.h"
-#include "object/sort_order.h"
+#include "db/kernel/base/number_types.h"
+#include "db/kernel/field/blob_field.h"
+#include "db/kernel/field/field_apart.h"
+#include "db/kernel/field/string_field.h"
+#include "db/kernel/field/text_field.h"
+#include "db/kernel/field/value_scan.h"
+#include "db/kernel/object/sort_order.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <span>
 #include <vector>
 
-#include "field/base_field.h"
-#include "object/base_object.h"
+#include "db/kernel/field/base_field.h"
+#include "db/kernel/object/base_object.h"
 
 // The places of these records of the object (ascending, each once) in the order of the field, which
 // may be one that the object inherits. Records with equal values share a place; NULLs have 0, the

@@ -1,11 +1,11 @@
-#include "query/join_set.h"
+#include "db/sql/query/join_set.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "base/error.h"
-#include "query/field_order.h"
-#include "storage/database.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/storage/database.h"
+#include "db/sql/query/field_order.h"
 
 // ---- In memory
 

@@ -5,10 +5,10 @@
 #include <span>
 #include <vector>
 
-#include "field/base_field.h"
-#include "object/base_object.h"
-#include "storage/embedded_file.h"
-#include "storage/record_set.h"
+#include "db/kernel/field/base_field.h"
+#include "db/kernel/object/base_object.h"
+#include "db/kernel/storage/embedded_file.h"
+#include "db/kernel/storage/record_set.h"
 
 class FBL_DataBase;
 

@@ -1,10 +1,10 @@
-#include "query/join_set_builder.h"
+#include "db/sql/query/join_set_builder.h"
 
 #include <algorithm>
 
-#include "base/error.h"
-#include "object/object_database.h"
-#include "query/where_filter.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/object/object_database.h"
+#include "db/sql/query/where_filter.h"
 
 namespace {
 

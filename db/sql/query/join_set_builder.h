@@ -4,8 +4,8 @@
 #include <memory>
 #include <vector>
 
-#include "query/join_set.h"
-#include "query/statement.h"
+#include "db/sql/query/join_set.h"
+#include "db/sql/query/statement.h"
 
 // The rows that FROM and WHERE select, one column for each of these FROM entries. Throws 616 for a
 // condition that compares nothing and what the searches throw.

@@ -1,4 +1,4 @@
-#include "query/join_set_builder.h"
+#include "db/sql/query/join_set_builder.h"
 
 #include <gtest/gtest.h>
 
@@ -8,10 +8,10 @@
 #include <optional>
 #include <random>
 
-#include "object/object_pointer.h"
-#include "object/object_test_support.h"
-#include "query/key_relation.h"
-#include "query/relation.h"
+#include "db/kernel/object/object_pointer.h"
+#include "db/kernel/object/object_test_support.h"
+#include "db/sql/query/key_relation.h"
+#include "db/sql/query/relation.h"
 
 namespace {
 

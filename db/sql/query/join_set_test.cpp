@@ -1,13 +1,13 @@
-#include "query/join_set.h"
+#include "db/sql/query/join_set.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <random>
 
-#include "field/string_field.h"
-#include "object/object_test_support.h"
-#include "query/field_order.h"
+#include "db/kernel/field/string_field.h"
+#include "db/kernel/object/object_test_support.h"
+#include "db/sql/query/field_order.h"
 
 namespace {
 

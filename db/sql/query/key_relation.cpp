@@ -1,15 +1,15 @@
-#include "query/key_relation.h"
+#include "db/sql/query/key_relation.h"
 
 #include <algorithm>
 #include <optional>
 #include <string>
 
-#include "base/error.h"
-#include "field/field_apart.h"
-#include "field/string_field.h"
-#include "field/value_scan.h"
-#include "object/base_object.h"
-#include "query/statement.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/field_apart.h"
+#include "db/kernel/field/string_field.h"
+#include "db/kernel/field/value_scan.h"
+#include "db/kernel/object/base_object.h"
+#include "db/sql/query/statement.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 
 #include <memory>
 
-#include "field/base_field.h"
-#include "object/link.h"
+#include "db/kernel/field/base_field.h"
+#include "db/kernel/object/link.h"
 
 // Links the records whose fields hold equal values. NULL equals nothing. Stores nothing; made for
 // one statement.

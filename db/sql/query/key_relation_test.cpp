@@ -1,13 +1,13 @@
-#include "query/key_relation.h"
+#include "db/sql/query/key_relation.h"
 
 #include <gtest/gtest.h>
 
-#include "field/string_field.h"
-#include "formula/formulas.h"
-#include "object/object_pointer.h"
-#include "object/object_test_support.h"
-#include "query/join_set_builder.h"
-#include "query/statement.h"
+#include "db/kernel/field/string_field.h"
+#include "db/kernel/object/object_pointer.h"
+#include "db/kernel/object/object_test_support.h"
+#include "db/sql/formula/formulas.h"
+#include "db/sql/query/join_set_builder.h"
+#include "db/sql/query/statement.h"
 
 namespace {
 

@@ -1,14 +1,14 @@
-#include "query/parser.h"
+#include "db/sql/query/parser.h"
 
 #include <algorithm>
 #include <numeric>
 #include <utility>
 
-#include "base/decimal.h"
-#include "object/object_database.h"
+#include "db/kernel/base/decimal.h"
+#include "db/kernel/object/object_database.h"
+#include "db/sql/query/select_lexer.h"
+#include "db/sql/query/where_parser.h"
 #include "platform/ascii.h"
-#include "query/select_lexer.h"
-#include "query/where_parser.h"
 
 namespace {
 

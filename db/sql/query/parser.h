@@ -4,7 +4,7 @@
 #include <memory>
 #include <string_view>
 
-#include "query/statement.h"
+#include "db/sql/query/statement.h"
 
 class OBL_DataBase;
 

@@ -1,7 +1,7 @@
-#include "query/parser.h"
+#include "db/sql/query/parser.h"
 
-#include "formula/formulas.h"
-#include "object/object_test_support.h"
+#include "db/kernel/object/object_test_support.h"
+#include "db/sql/formula/formulas.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 #include <utility>
 #include <vector>
 
-#include "object/object_test_support.h"
-#include "query/cursor_table.h"
-#include "query/relation.h"
+#include "db/kernel/object/object_test_support.h"
+#include "db/sql/query/cursor_table.h"
+#include "db/sql/query/relation.h"
 
 // Fields are named "x" of the first FROM entry, or "1.x" of the second one.
 class Query {

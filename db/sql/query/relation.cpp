@@ -1,6 +1,6 @@
 // The pairs {l, r} of a relation are kept twice, in the format of the indexes of fields
-// (index/secondary_index.cpp): under key l with record r in the index of branch 1, and under key r
-// with record l in that of branch 2. Keys are record numbers.
+// (db/kernel/index/secondary_index.cpp): under key l with record r in the index of branch 1, and
+// under key r with record l in that of branch 2. Keys are record numbers.
 //
 // The two files have the id of a field index of their branch's table, at position 12 for branch 1
 // and 21 for branch 2. Where that belongs to a field or to another relation they have one of their
@@ -11,14 +11,14 @@
 // the name:
 //
 //   u16 number of branches, then for each: the table's name, u16 kind, u16 deletion control
-#include "query/relation.h"
+#include "db/sql/query/relation.h"
 
 #include <algorithm>
 #include <deque>
 
-#include "base/byte_order.h"
-#include "base/error.h"
-#include "object/object_database.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/object/object_database.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <optional>
 #include <vector>
 
-#include "object/link.h"
-#include "storage/file.h"
+#include "db/kernel/object/link.h"
+#include "db/kernel/storage/file.h"
 
 // Lets the kernel load the relations of databases. Once, after InitKernel.
 void InitRelations();

@@ -1,8 +1,8 @@
-#include "query/relation.h"
+#include "db/sql/query/relation.h"
 
 #include <gtest/gtest.h>
 
-#include "object/object_test_support.h"
+#include "db/kernel/object/object_test_support.h"
 
 namespace {
 

@@ -1,15 +1,15 @@
 // Values are visited in the order of their records, whatever group these are in: so they are read
 // from the table's files in one pass.
-#include "query/row_groups.h"
+#include "db/sql/query/row_groups.h"
 
 #include <algorithm>
 
-#include "base/error.h"
-#include "base/number_types.h"
-#include "field/blob_field.h"
-#include "field/field_apart.h"
-#include "field/value_scan.h"
-#include "query/field_order.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/base/number_types.h"
+#include "db/kernel/field/blob_field.h"
+#include "db/kernel/field/field_apart.h"
+#include "db/kernel/field/value_scan.h"
+#include "db/sql/query/field_order.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <memory>
 #include <vector>
 
-#include "query/join_set.h"
-#include "query/statement.h"
+#include "db/sql/query/join_set.h"
+#include "db/sql/query/statement.h"
 
 // Sorts the rows and leaves the first one of each run that is equal in all keys.
 void KeepDistinctRows(OBL_JoinSet_Ram& rows, const std::vector<SQL_SortKey>& keys);

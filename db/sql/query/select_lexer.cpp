@@ -1,9 +1,9 @@
-#include "query/select_lexer.h"
+#include "db/sql/query/select_lexer.h"
 
 #include <algorithm>
 
-#include "base/decimal.h"
-#include "base/sql_text.h"
+#include "db/kernel/base/decimal.h"
+#include "db/kernel/base/sql_text.h"
 #include "platform/ascii.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <string_view>
 
-#include "base/error.h"
-#include "query/statement.h"
+#include "db/kernel/base/error.h"
+#include "db/sql/query/statement.h"
 
 enum class SQL_Token : u8 {
   kEnd,      // of the text: also ";"

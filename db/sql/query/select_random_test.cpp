@@ -6,10 +6,10 @@
 #include <random>
 #include <variant>
 
-#include "base/value_text.h"
-#include "formula/formulas.h"
-#include "query/cursor.h"
-#include "query/query_test_support.h"
+#include "db/kernel/base/value_text.h"
+#include "db/sql/formula/formulas.h"
+#include "db/sql/query/cursor.h"
+#include "db/sql/query/query_test_support.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 #include <memory>
 #include <vector>
 
-#include "field/condition.h"
-#include "object/base_object.h"
-#include "object/link.h"
+#include "db/kernel/field/condition.h"
+#include "db/kernel/object/base_object.h"
+#include "db/kernel/object/link.h"
 
 // A FROM entry: a table and the name by which the statement refers to it.
 struct OBL_Alias {

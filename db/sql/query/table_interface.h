@@ -4,8 +4,8 @@
 
 #include <memory>
 
-#include "field/base_field.h"
-#include "storage/file.h"
+#include "db/kernel/field/base_field.h"
+#include "db/kernel/storage/file.h"
 
 // A file of delimited text, and how the job over it is called.
 struct OBL_TextFile {

@@ -1,9 +1,9 @@
-#include "query/where_filter.h"
+#include "db/sql/query/where_filter.h"
 
 #include <algorithm>
 #include <optional>
 
-#include "base/error.h"
+#include "db/kernel/base/error.h"
 
 namespace {
 

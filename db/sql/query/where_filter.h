@@ -4,8 +4,8 @@
 #include <memory>
 #include <vector>
 
-#include "query/statement.h"
-#include "storage/record_set.h"
+#include "db/kernel/storage/record_set.h"
+#include "db/sql/query/statement.h"
 
 // Each comparison is answered by its table, as the set of records that satisfy it. What concerns
 // one FROM entry only is combined there; what is left mixes entries and is asked for joined rows.

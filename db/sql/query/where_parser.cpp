@@ -1,10 +1,10 @@
-#include "query/where_parser.h"
+#include "db/sql/query/where_parser.h"
 
 #include <algorithm>
 #include <optional>
 #include <utility>
 
-#include "base/decimal.h"
+#include "db/kernel/base/decimal.h"
 
 namespace {
 

@@ -15,8 +15,8 @@
 
 #include <memory>
 
-#include "query/select_lexer.h"
-#include "query/statement.h"
+#include "db/sql/query/select_lexer.h"
+#include "db/sql/query/statement.h"
 
 // Brackets and NOTs inside each other.
 constexpr u32 kMaxWhereNesting = 200;

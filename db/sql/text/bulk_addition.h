@@ -1,8 +1,8 @@
 // For adding many records at once.
 #pragma once
 
-#include "base/error.h"
-#include "object/base_object.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/object/base_object.h"
 
 // While it exists, the indexes of a base object's own fields aren't kept, except those of Unique
 // fields. They build themselves anew on their next use.

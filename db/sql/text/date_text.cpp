@@ -1,8 +1,8 @@
-#include "text/date_text.h"
+#include "db/sql/text/date_text.h"
 
 #include <algorithm>
 
-#include "base/value_text.h"
+#include "db/kernel/base/value_text.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "field/base_field.h"
+#include "db/kernel/field/base_field.h"
 
 inline bool IsDate(const FBL_BaseField& field) {
   return field.GetTypeCode() == kTypeDate || field.GetTypeCode() == kTypeDateTime;

@@ -1,4 +1,4 @@
-#include "text/delimited_text.h"
+#include "db/sql/text/delimited_text.h"
 
 #include <algorithm>
 #include <cstring>

@@ -14,7 +14,7 @@
 #include <string_view>
 #include <vector>
 
-#include "storage/file.h"
+#include "db/kernel/storage/file.h"
 
 struct FBL_Delimiters {
   char field = '\t';

@@ -1,10 +1,10 @@
-#include "text/delimited_text.h"
+#include "db/sql/text/delimited_text.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 
-#include "storage/memory_file.h"
+#include "db/kernel/storage/memory_file.h"
 
 namespace {
 

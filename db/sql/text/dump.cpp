@@ -1,11 +1,11 @@
-#include "text/dump.h"
+#include "db/sql/text/dump.h"
 
 #include <charconv>
 #include <iterator>
 
-#include "text/sql_dump.h"
-#include "text/xml_dump.h"
-#include "text/xml_dump_reader.h"
+#include "db/sql/text/sql_dump.h"
+#include "db/sql/text/xml_dump.h"
+#include "db/sql/text/xml_dump_reader.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 
 #include <memory>
 
-#include "object/object_database.h"
-#include "text/text_output.h"
+#include "db/kernel/object/object_database.h"
+#include "db/sql/text/text_output.h"
 
 // As scripts number them. Any other number does nothing, without a failure; so does loading SQL.
 constexpr u8 kDumpSQL = 1;

@@ -1,14 +1,14 @@
-#include "text/dump.h"
+#include "db/sql/text/dump.h"
 
 #include <fstream>
 #include <random>
 #include <sstream>
 
-#include "field/blob_field.h"
-#include "field/string_field.h"
-#include "formula/formulas.h"
-#include "object/object_pointer.h"
-#include "object/object_test_support.h"
+#include "db/kernel/field/blob_field.h"
+#include "db/kernel/field/string_field.h"
+#include "db/kernel/object/object_pointer.h"
+#include "db/kernel/object/object_test_support.h"
+#include "db/sql/formula/formulas.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
-#include "text/record_view.h"
+#include "db/sql/text/record_view.h"
 
-#include "base/error.h"
+#include "db/kernel/base/error.h"
 
 OBL_BaseObject& GetBaseObject(const FBL_BaseField& field) {
   auto* const table = dynamic_cast<OBL_ObjectTable*>(field.GetTable());

@@ -3,8 +3,8 @@
 
 #include <vector>
 
-#include "field/field_apart.h"
-#include "object/base_object.h"
+#include "db/kernel/field/field_apart.h"
+#include "db/kernel/object/base_object.h"
 
 class OBL_RecordView {
  public:

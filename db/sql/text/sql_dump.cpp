@@ -1,16 +1,16 @@
-#include "text/sql_dump.h"
+#include "db/sql/text/sql_dump.h"
 
 #include <algorithm>
 #include <iterator>
 #include <vector>
 
-#include "base/error.h"
-#include "field/blob_field.h"
-#include "field/string_field.h"
-#include "field/text_field.h"
-#include "object/object_pointer.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/blob_field.h"
+#include "db/kernel/field/string_field.h"
+#include "db/kernel/field/text_field.h"
+#include "db/kernel/object/object_pointer.h"
+#include "db/sql/text/record_view.h"
 #include "platform/ascii.h"
-#include "text/record_view.h"
 
 namespace {
 

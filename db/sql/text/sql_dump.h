@@ -1,7 +1,7 @@
 // A database as SQL text: for each table a CREATE TABLE and an INSERT INTO for every record.
 #pragma once
 
-#include "text/dump.h"
+#include "db/sql/text/dump.h"
 
 class OBL_DumpSQL : public OBL_Dump {
  public:

@@ -1,6 +1,6 @@
-#include "text/text_exporter.h"
+#include "db/sql/text/text_exporter.h"
 
-#include "field/blob_field.h"
+#include "db/kernel/field/blob_field.h"
 
 namespace {
 

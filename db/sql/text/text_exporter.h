@@ -4,11 +4,11 @@
 #include <memory>
 #include <vector>
 
-#include "query/table_interface.h"
-#include "storage/task.h"
-#include "text/delimited_text.h"
-#include "text/record_view.h"
-#include "text/text_output.h"
+#include "db/kernel/storage/task.h"
+#include "db/sql/query/table_interface.h"
+#include "db/sql/text/delimited_text.h"
+#include "db/sql/text/record_view.h"
+#include "db/sql/text/text_output.h"
 
 // Dates, numbers and the like are written as their fields show them, binary values byte by byte.
 // BLOBs and pictures give empty columns, and so do values that can't be read. Stopped, it leaves

@@ -1,13 +1,13 @@
-#include "text/text_importer.h"
+#include "db/sql/text/text_importer.h"
 
 #include <algorithm>
 #include <optional>
 
-#include "base/byte_order.h"
-#include "field/blob_field.h"
-#include "text/bulk_addition.h"
-#include "text/date_text.h"
-#include "text/record_view.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/field/blob_field.h"
+#include "db/sql/text/bulk_addition.h"
+#include "db/sql/text/date_text.h"
+#include "db/sql/text/record_view.h"
 
 namespace {
 

@@ -5,10 +5,10 @@
 #include <string>
 #include <vector>
 
-#include "object/base_object.h"
-#include "query/table_interface.h"
-#include "storage/task.h"
-#include "text/delimited_text.h"
+#include "db/kernel/object/base_object.h"
+#include "db/kernel/storage/task.h"
+#include "db/sql/query/table_interface.h"
+#include "db/sql/text/delimited_text.h"
 
 // Takes what FBL_TextExporter writes: the first column goes to the first field, and so on. Columns
 // too many, those without a field, and those of calculated fields, BLOBs and pictures are passed

@@ -1,8 +1,8 @@
-#include "text/text_output.h"
+#include "db/sql/text/text_output.h"
 
 #include <filesystem>
 
-#include "storage/os_file.h"
+#include "db/kernel/storage/os_file.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "storage/file.h"
+#include "db/kernel/storage/file.h"
 
 // Goes past the cache, so that a long text doesn't push the database out of it.
 class FBL_TextOutput {

@@ -1,7 +1,7 @@
-#include "text/text_port.h"
+#include "db/sql/text/text_port.h"
 
-#include "text/text_exporter.h"
-#include "text/text_importer.h"
+#include "db/sql/text/text_exporter.h"
+#include "db/sql/text/text_importer.h"
 
 void InitText() {
   TextPort.exportTable = [](OBL_I_Table& table, OBL_TextFile file) {

@@ -1,15 +1,15 @@
 #include <fstream>
 #include <sstream>
 
-#include "field/string_field.h"
-#include "formula/formulas.h"
-#include "object/object_test_support.h"
-#include "query/cursor.h"
-#include "storage/memory_file.h"
-#include "storage/os_file.h"
-#include "text/text_exporter.h"
-#include "text/text_importer.h"
-#include "text/text_port.h"
+#include "db/kernel/field/string_field.h"
+#include "db/kernel/object/object_test_support.h"
+#include "db/kernel/storage/memory_file.h"
+#include "db/kernel/storage/os_file.h"
+#include "db/sql/formula/formulas.h"
+#include "db/sql/query/cursor.h"
+#include "db/sql/text/text_exporter.h"
+#include "db/sql/text/text_importer.h"
+#include "db/sql/text/text_port.h"
 
 namespace {
 

@@ -26,15 +26,15 @@
 // object pointers tell the RecID of their target. Bytes from 0x80 up stand as they are, in the name
 // of ISO-8859-1. XML has no place for most characters below 32: character c is written as the
 // reference to 256 + c, which readers fold into eight bits.
-#include "text/xml_dump.h"
+#include "db/sql/text/xml_dump.h"
 
-#include "base/byte_order.h"
-#include "base/error.h"
-#include "field/blob_field.h"
-#include "field/string_field.h"
-#include "field/text_field.h"
-#include "object/object_pointer.h"
-#include "text/record_view.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/field/blob_field.h"
+#include "db/kernel/field/string_field.h"
+#include "db/kernel/field/text_field.h"
+#include "db/kernel/object/object_pointer.h"
+#include "db/sql/text/record_view.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // A database as an XML document.
 #pragma once
 
-#include "text/dump.h"
+#include "db/sql/text/dump.h"
 
 class OBL_DumpXML : public OBL_Dump {
  public:

@@ -1,17 +1,17 @@
-#include "text/xml_dump_reader.h"
+#include "db/sql/text/xml_dump_reader.h"
 
 #include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstdlib>
 
-#include "base/byte_order.h"
-#include "base/error.h"
-#include "base/number_types.h"
-#include "field/blob_field.h"
-#include "field/formula.h"
-#include "object/object_pointer.h"
-#include "text/date_text.h"
+#include "db/kernel/base/byte_order.h"
+#include "db/kernel/base/error.h"
+#include "db/kernel/base/number_types.h"
+#include "db/kernel/field/blob_field.h"
+#include "db/kernel/field/formula.h"
+#include "db/kernel/object/object_pointer.h"
+#include "db/sql/text/date_text.h"
 
 namespace {
 

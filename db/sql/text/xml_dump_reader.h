@@ -12,9 +12,9 @@
 #include <utility>
 #include <vector>
 
-#include "object/object_database.h"
-#include "storage/os_file.h"
-#include "text/bulk_addition.h"
+#include "db/kernel/object/object_database.h"
+#include "db/kernel/storage/os_file.h"
+#include "db/sql/text/bulk_addition.h"
 
 // Names and texts of the dump come as UTF-8 and are folded into single bytes. Elements that it
 // doesn't know are passed over.

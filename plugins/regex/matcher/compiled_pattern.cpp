@@ -1,9 +1,9 @@
-#include "matcher/compiled_pattern.h"
+#include "plugins/regex/matcher/compiled_pattern.h"
 
 #include <algorithm>
 
-#include "matcher/pattern_rewriter.h"
 #include "platform/free_stack.h"
+#include "plugins/regex/matcher/pattern_rewriter.h"
 
 namespace {
 

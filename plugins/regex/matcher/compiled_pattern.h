@@ -9,7 +9,7 @@
 #include <string>
 #include <string_view>
 
-#include "matcher/line_ends.h"
+#include "plugins/regex/matcher/line_ends.h"
 
 // Pair n holds the start and end offsets of group n, pair 0 those of the whole match; -1 for a
 // group that took no part. The last third is PCRE's work space, which leaves 50 pairs.

@@ -1,4 +1,4 @@
-#include "matcher/compiled_pattern.h"
+#include "plugins/regex/matcher/compiled_pattern.h"
 
 #include <gtest/gtest.h>
 #include <pthread.h>

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "matcher/line_ends.h"
+#include "plugins/regex/matcher/line_ends.h"
 
 // A pattern in which everything that asks for line ends asks for those of `type`. `pattern` is one
 // that PCRE accepts; `compileFlags` and `execFlags` are the PCRE options it is compiled and

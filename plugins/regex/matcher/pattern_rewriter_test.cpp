@@ -1,4 +1,4 @@
-#include "matcher/pattern_rewriter.h"
+#include "plugins/regex/matcher/pattern_rewriter.h"
 
 #include <gtest/gtest.h>
 #include <pcre.h>

@@ -18,8 +18,8 @@
 #include <string>
 #include <string_view>
 
-#include "matcher/compiled_pattern.h"
-#include "matcher/line_ends.h"
+#include "plugins/regex/matcher/compiled_pattern.h"
+#include "plugins/regex/matcher/line_ends.h"
 
 // One match, as replacement patterns refer to it. `groups` counts the pairs of `offsets` into
 // `subject` that are set; `before` and `after` are the texts around the match.

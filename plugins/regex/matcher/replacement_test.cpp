@@ -1,4 +1,4 @@
-#include "matcher/replacement.h"
+#include "plugins/regex/matcher/replacement.h"
 
 #include <gtest/gtest.h>
 

@@ -17,7 +17,7 @@
 #include <string>
 #include <vector>
 
-#include "source/tokens.h"
+#include "script/source/tokens.h"
 
 namespace {
 
@@ -447,8 +447,8 @@ int main(int argumentCount, char** arguments) {
   if (!file) Fail("can't be read");
   const Grammar grammar = ReadGrammar(file);
   std::ofstream out(arguments[2]);
-  out << "// Made by make_parser from grammar.txt.\n#include \"source/parser_tables.h\"\n\n"
-         "#include \"source/parser_actions.h\"\n#include \"source/tokens.h\"\n\n";
+  out << "// Made by make_parser from grammar.txt.\n#include \"script/source/parser_tables.h\"\n\n"
+         "#include \"script/source/parser_actions.h\"\n#include \"script/source/tokens.h\"\n\n";
   WriteTables(out, grammar);
   WriteActions(out, grammar);
   out.close();

@@ -1,10 +1,10 @@
-#include "source/parser.h"
+#include "script/source/parser.h"
 
 #include <gtest/gtest.h>
 
 #include "grammar/recorded_translators.h"
-#include "ir/source_context.h"
-#include "source/lexer.h"
+#include "script/ir/source_context.h"
+#include "script/source/lexer.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 // A statement is an instruction with its text, an expression a value with one.
 #include "grammar/recorded_translators.h"
 
-#include "translate/translators.h"
+#include "script/translate/translators.h"
 
 std::string RecordedProgram;
 
