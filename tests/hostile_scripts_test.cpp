@@ -392,6 +392,22 @@ Print "end")";
     EXPECT_EQ(player.printed, "room;room;end;");
   }
 }
+
+// When the stack is used up as well, thousands of functions pass on the one exception that is left.
+// It is reported once, and perhaps that there was no memory for the right one's class.
+TEST_F(HostileScriptTest, PassesOnInSilenceWhereThereIsNoMemory) {
+  const char* const source = R"(
+Sub Deeper(text As String)
+  Deeper text + "longer and longer"
+End Sub
+Deeper ""
+Print "end")";
+  Player player(host, {"", source, ""});
+  player.Call("Precompile");
+  const AddressSpaceLimit limit(20 << 20);
+  player.Call("Run");
+  EXPECT_TRUE(player.printed == "!end;" || player.printed == "!!end;") << player.printed.size();
+}
 #endif
 
 // Hosts with coroutines have stacks whose size nobody knows.

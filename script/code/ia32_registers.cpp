@@ -199,7 +199,7 @@ void IA32CodeGenerator::Move(Register target, const Place& source) {
 
 void IA32CodeGenerator::Store(Register source, const IROperand& variable) {
   if (!Check(!variable.IsConstant(), "CGIA32")) return;
-  mFunction.busy |= Only(source);
+  mFunction.busy = Only(source);  // the operands aren't needed any more, but maybe the object is
   const Symbol& symbol = *variable.GetSymbol();
   VariableUse& use = (*mUses)[symbol];
   Forget(symbol);

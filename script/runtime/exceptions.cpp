@@ -99,12 +99,13 @@ void RaiseException(RuntimeObject* exception) {
   ReportRuntimeError(kRuntimeErrorException);
 }
 
-// One that has used up the stack passes through thousands of functions.
+// Where the stack or the memory is used up, an exception passes through thousands of functions.
 void ReraiseException(RuntimeObject* exception) {
   Deliver(exception, Origin::kScript);
   const RuntimeClass* const overflow =
       CurrentRun.builtInClasses[static_cast<int>(BuiltInClass::kStackOverflowException)];
-  if (!exception || !overflow || exception->GetClass() != overflow) {
+  const bool isOverflow = exception && overflow && exception->GetClass() == overflow;
+  if (!isOverflow && exception != CurrentRun.spareException) {
     ReportRuntimeError(kRuntimeErrorException);
   }
 }

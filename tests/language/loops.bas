@@ -73,12 +73,35 @@ Exception
   Return -sum
 End Function
 
+Dim letters(3) As String
+Dim chosen As Integer
+
+// The counter is a field, so that the next value and the object both need a register.
+Class Countdown
+  Dim place As Integer
+
+  Function Run() As Integer
+    Dim stride, last As Integer
+    stride = 2
+    For place = 9 DownTo 1 Step stride
+      last = Asc(letters(chosen) + "a")
+      last = place
+      chosen = stride
+    Next
+    Return last
+  End Function
+End Class
+
+Dim down As Countdown
 Dim chain As Link
 chain = New Link
 chain.number = 3
 chain.following = New Link
 chain.following.number = 4
 Print Str(AddLinks(chain, 2)) + " " + Str(AddLinks(chain, 3))  // expect: 7 -7
+
+down = New Countdown
+Print Str(down.Run()) + " " + Str(down.place)  // expect: 1 -1
 
 Print CountUntil(20)  // expect: 8 7 44
 Print Str(Deepen(2))  // expect: 654
