@@ -48,7 +48,7 @@ class FBL_BaseField {
   virtual i32 Compare(const void* a, const void* b) const = 0;  // values
   i32 CompareValue(const void* other) const;  // the current value with another: 1, 0 or -1
 
-  // ---- As text
+  // ---- As text, in the forms that db/kernel/base/value_text.h gives to numbers and dates
   virtual u32 GetMaxTextLength() const = 0;
   virtual char* ValueToText(char* out, u32 size);  // empty for NULL; returns the place of its end
   virtual std::unique_ptr<FBL_String> GetString(u32 maxLength);  // null for NULL
