@@ -253,9 +253,11 @@ RecID YDK_BaseObject::AddRecord() {
 
 void YDK_BaseObject::UpdateRecord() {
   if (!mKernel) return;
-  const auto fields = mKernel->GetFields();
-  const auto hasChanged = [](const FBL_BaseField* field) { return field->HasChanged(); };
-  if (std::any_of(fields.begin(), fields.end(), hasChanged)) mDataBase.RequireWritable();
+  if (mDataBase.GetKernel().IsReadOnly()) {
+    const auto fields = mKernel->GetFields();
+    const auto hasChanged = [](const FBL_BaseField* field) { return field->HasChanged(); };
+    if (std::any_of(fields.begin(), fields.end(), hasChanged)) mDataBase.RequireWritable();
+  }
   mKernel->UpdateRecord();
 }
 

@@ -71,7 +71,8 @@ void YDK_Field::KeepDefinition() {
 // ---- The definition
 
 void YDK_Field::ChangeDefinition(const std::function<void()>& change) {
-  const YDK_DataBase& database = mOwner->GetDataBase();
+  YDK_DataBase& database = mOwner->GetDataBase();
+  if (!database.GetKernel().IsReadOnly()) return change();
   const auto describe = [&] {
     const char* const formula = GetMethodText();
     return std::tuple(mKernel->GetFlags(), std::string(formula ? formula : ""),
