@@ -1,6 +1,7 @@
 // The records of a base object: reading, finding, adding and changing them.
 #include "db/kernel/base/error.h"
 #include "db/kernel/field/blob_field.h"
+#include "db/kernel/field/field_search.h"
 #include "db/kernel/object/base_object.h"
 #include "db/kernel/object/object_database.h"
 #include "db/kernel/object/unique_formulas.h"
@@ -133,18 +134,11 @@ std::unique_ptr<FBL_BitSet> OBL_BaseObject::FindGroup(OBL_ConditionGroup& group)
 }
 
 std::unique_ptr<FBL_BitSet> OBL_BaseObject::FindByCondition(const SQL_Condition* node) {
-  if (!node) throw xFBL_Exception(kErrorAssertionNull);
-  RequireKey();
-  if (node->op == SQL_Condition::kAnd || node->op == SQL_Condition::kOr) {
-    if (!node->left || !node->right) throw xFBL_Exception(kErrorAssertionNull);
-    auto left = FindByCondition(node->left.get());
-    auto right = FindByCondition(node->right.get());
-    if (!left || !right) return left ? std::move(left) : std::move(right);
-    return node->op == SQL_Condition::kAnd ? left->Intersection(*right) : left->Union(*right);
-  }
-  if (!node->field) throw xFBL_Exception(kErrorAssertionFailed);
-  OBL_ObjectTable* const table = FindTableOf(*node->field);
-  return table ? MapToOwnTable(table->FindByCondition(node), table) : nullptr;
+  if (node) RequireKey();
+  return FindByTree(node, [this](const SQL_Condition* leaf) {
+    OBL_ObjectTable* const table = FindTableOf(*leaf->field);
+    return table ? MapToOwnTable(table->FindByCondition(leaf), table) : nullptr;
+  });
 }
 
 bool OBL_BaseObject::KeepByCondition(const SQL_Condition& node, FBL_BitSet& records) {

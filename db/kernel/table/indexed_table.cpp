@@ -172,20 +172,13 @@ std::unique_ptr<FBL_BitSet> FBL_IndexedTable::FindByFieldQueries() {
 }
 
 std::unique_ptr<FBL_BitSet> FBL_IndexedTable::FindByCondition(const SQL_Condition* node) {
-  if (!node) throw xFBL_Exception(kErrorAssertionNull);
-  if (node->op == SQL_Condition::kAnd || node->op == SQL_Condition::kOr) {
-    if (!node->left || !node->right) throw xFBL_Exception(kErrorAssertionNull);
-    auto left = FindByCondition(node->left.get());
-    auto right = FindByCondition(node->right.get());
-    if (!left || !right) return left ? std::move(left) : std::move(right);
-    return node->op == SQL_Condition::kAnd ? left->Intersection(*right) : left->Union(*right);
-  }
-  if (!node->field) throw xFBL_Exception(kErrorAssertionFailed);
-  auto found = ::FindByCondition(*node->field, node);
-  if (found && node->negated) {
-    found->SetBitCount(GetMaxRecID());
-    found->Invert();
-    found->AndWith(*GetAllRecords());
-  }
-  return found;
+  return FindByTree(node, [this](const SQL_Condition* leaf) {
+    auto found = ::FindByCondition(*leaf->field, leaf);
+    if (found && leaf->negated) {
+      found->SetBitCount(GetMaxRecID());
+      found->Invert();
+      found->AndWith(*GetAllRecords());
+    }
+    return found;
+  });
 }
