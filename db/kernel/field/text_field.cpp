@@ -38,8 +38,6 @@ BF_TEXT::BF_TEXT(const char* name, u16 flags) : BF_BLOB(name, kTypeText, flags) 
   BF_TEXT::SetFlag(flags, false);
 }
 
-// ---- The language
-
 // ---- The current value
 
 void BF_TEXT::ConvertContent(void* bytes, u32 length, bool toMachine) const {
