@@ -114,7 +114,7 @@ void YDK_BaseObject::FollowKernelFields() {
   for (size_t i = mFields.size() - 1; i != 0; --i) {
     const FBL_BaseField* const kernel = mFields[i]->GetKernel();
     const bool isThere = !kernel || (mKernel->FieldIndex(kernel) != 0 &&
-                                     kernel->GetTypeCode() == mFields[i]->GetType());
+                                     kernel->GetTypeCode() == mFields[i]->mKernelType);
     if (!isThere) RemoveField(*mFields[i]);
   }
   SyncFields();

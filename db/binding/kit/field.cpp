@@ -56,7 +56,8 @@ YDK_Field::YDK_Field(const char* name, u8 type, u16 flags, const YDK_FieldSettin
 
 void YDK_Field::Bind(FBL_BaseField& kernel) {
   mKernel = &kernel;
-  mHasValueForm = HasValueForm(mType, kernel.GetTypeCode());
+  mKernelType = kernel.GetTypeCode();
+  mHasValueForm = HasValueForm(mType, mKernelType);
 }
 
 void YDK_Field::KeepDefinition() {

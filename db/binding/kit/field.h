@@ -84,6 +84,7 @@ class YDK_Field {
   u8 mType;
   u16 mFlags;
   std::unique_ptr<FBL_String> mMethodText;
+  u8 mKernelType = 0;  // scripts can have declared another kind
   bool mHasValueForm = false;
   bool mIsDeclared = true;  // by a script, rather than found in a database
 };

@@ -149,6 +149,7 @@ TEST_F(KitDataBaseTest, RefusesOtherDeclarations) {
               authors.AddField(std::make_unique<YDK_String>("Name"));
             }),
             0);
+  Run("alter table Authors add Country VarChar(20)");  // leaves the declared ones as they are
   FieldOf<YDK_Double>("Authors", "Born").SetValue(1.5);
   EXPECT_EQ(FieldOf<YDK_Double>("Authors", "Born").GetValue(), 0);
   EXPECT_TRUE(FieldOf<YDK_String>("Authors", "Name").GetString());
