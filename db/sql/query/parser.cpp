@@ -49,9 +49,9 @@ class SelectParser {
 };
 
 std::unique_ptr<SQL_Statement> SelectParser::Parse() {
-  if (!mLexer.FindKeyword("SELECT")) mLexer.Fail(kErrorExpectedSelect);
+  if (!mLexer.FindSelect()) mLexer.Fail(kErrorExpectedSelect);
   const char* const selectList = mLexer.GetPosition();
-  if (!mLexer.FindKeyword("FROM")) mLexer.Fail(kErrorExpectedFrom);
+  if (!mLexer.FindFrom()) mLexer.Fail(kErrorExpectedFrom);
   const char* const from = mLexer.GetPosition();
   ParseFrom();
   const char* const rest = mLexer.GetStart();

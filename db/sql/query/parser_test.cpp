@@ -113,6 +113,7 @@ class ParserTest : public ObjectTest {
 TEST_F(ParserTest, ReadsTheClauses) {
   Check({
       {"explain: select a, B from T;", "t | 0.A 0.B"},
+      {"\xEF\xBB\xBFselect a from t", "t | 0.A"},  // the first line of a file
       {"SELECT\r\na\r\nFROM\nt", "t | 0.A"},
       {"SELECT a b FROM t", "t | 0.A 0.B"},
       {"SELECT ALL a FROM DISTINCT t x", "t=x once | 0.A"},

@@ -64,7 +64,8 @@ void SQL_Lexer::Fail(i32 code) const {
   throw xOBL_ParserError(code, static_cast<u32>(mPosition - mBegin));
 }
 
-bool SQL_Lexer::FindKeyword(std::string_view keyword) {
+template <class Condition>
+bool SQL_Lexer::FindWord(Condition isWanted) {
   while (mPosition < mEnd) {
     if (IsQuote(*mPosition)) {
       ScanSqlQuotedString(&mPosition, mEnd);
@@ -78,10 +79,24 @@ bool SQL_Lexer::FindKeyword(std::string_view keyword) {
     }
     const std::string_view word(start, mPosition - start);
     if (mPosition < mEnd && *mPosition != ' ' && !IsLineBreak(*mPosition)) continue;
-    const bool isField = start != mBegin && start[-1] == '.';
-    if (!isField && platform::EqualIgnoringCase(word, keyword)) return true;
+    if (isWanted(word)) return true;
   }
   return false;
+}
+
+bool SQL_Lexer::FindSelect() {
+  static constexpr std::string_view kSelect = "SELECT";
+  return FindWord([](std::string_view word) {
+    const size_t before = word.size() - std::min(word.size(), kSelect.size());
+    return word[0] != '[' && platform::EqualIgnoringCase(word.substr(before), kSelect);
+  });
+}
+
+bool SQL_Lexer::FindFrom() {
+  return FindWord([this](std::string_view word) {
+    const bool isField = word.data() != mBegin && word.data()[-1] == '.';
+    return !isField && platform::EqualIgnoringCase(word, "FROM");
+  });
 }
 
 bool SQL_Lexer::IsLiteral() const {

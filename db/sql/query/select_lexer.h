@@ -65,9 +65,11 @@ class SQL_Lexer {
  public:
   explicit SQL_Lexer(std::string_view text);
 
-  // Goes behind the next word that is the keyword and has a blank or a line break after it. Doesn't
-  // look into quotes and brackets, and passes over t.keyword.
-  bool FindKeyword(std::string_view keyword);
+  // Go behind the next such keyword that has a blank or a line break after it, but don't look into
+  // quotes and brackets. Anything may stand before SELECT, also right before it, as the mark does
+  // that begins some files; FROM is a word of its own, and not that of t.from.
+  bool FindSelect();
+  bool FindFrom();
 
   // From now on names are looked up in these FROM entries, in their order. They must live as long.
   void ResolveNames(const SQL_ObjectsArray& objects) { mObjects = &objects; }
@@ -100,6 +102,8 @@ class SQL_Lexer {
   }
 
  private:
+  template <class Condition>
+  bool FindWord(Condition isWanted);
   SQL_Token Read();
   SQL_Token ReadOperator();
   SQL_Token ReadWord();
