@@ -610,11 +610,12 @@ TEST_F(SqlCommandsTest, CreatesTables) {
                                       {"create table t (a Long method a)", 607},
                                       {"create table t (a Long method (a)", 618},
                                       {"create table t (a Long references People)", 610},
-                                      {"create table t (a Long, a Long)", 349},
                                       {"create table People (a Long)", 501}}) {
     EXPECT_EQ(Fail(sql), error) << sql;
   }
   EXPECT_EQ(database->GetBaseObjectCount(), count);
+  EXPECT_EQ(Fail("create table t (a Long, b Long, a Long)"), 349);
+  EXPECT_EQ(database->FindBaseObject("t")->GetFieldCount(), 2);
 }
 
 TEST_F(SqlCommandsTest, AltersAndDropsTables) {

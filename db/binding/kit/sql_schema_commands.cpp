@@ -112,19 +112,7 @@ FieldInfo ParseFieldDefinition(SqlScanner& scanner) {
   return info;
 }
 
-template <class Steps, class Undo>
-void CompleteOrUndo(Steps steps, Undo undo) {
-  try {
-    steps();
-  } catch (...) {
-    try {
-      undo();
-    } catch (const xFBL_Exception&) {  // what led here says more
-    }
-    throw;
-  }
-}
-
+// All of the field or nothing.
 void AddFieldFromInfo(YDK_BaseObject& table, const FieldInfo& info) {
   YDK_FieldSettings settings;
   settings.language = info.language;
@@ -137,14 +125,19 @@ void AddFieldFromInfo(YDK_BaseObject& table, const FieldInfo& info) {
   YDK_Field* const field = table.CreateField(info.name.c_str(), info.type, settings,
                                              info.methodText ? info.methodText->c_str() : nullptr);
   if (!field) throw xFBL_Exception(kErrorCannotCreateField);
-  const auto setFlags = [&] {
+  try {
     if (info.isNullable) field->SetFlags(kNullable);
     if (info.isCompressed) field->SetFlags(kCompressed);
     if (info.isUnique) field->SetFlags(kUnique);
     if (info.isByWords) field->SetFlags(kIndexByWords);
     if (info.isIndexed) field->SetFlags(kIndexed);
-  };
-  CompleteOrUndo(setFlags, [&] { table.DeleteField(*field); });
+  } catch (...) {
+    try {
+      table.DeleteField(*field);
+    } catch (const xFBL_Exception&) {  // what led here says more
+    }
+    throw;
+  }
 }
 
 // ---- What the commands name
@@ -195,10 +188,8 @@ void SqlCreate(SqlCommand& command) {
 
   FBL_WholeChange change(&command.database.GetKernel());
   YDK_BaseObject& table = command.database.CreateBaseObject(name.c_str());
-  const auto addFields = [&] {
-    for (const FieldInfo& field : fields) AddFieldFromInfo(table, field);
-  };
-  CompleteOrUndo(addFields, [&] { command.database.DeleteBaseObject(&table); });
+  // When one fails, the table stays with those before it.
+  for (const FieldInfo& field : fields) AddFieldFromInfo(table, field);
   change.Finish();
 }
 
