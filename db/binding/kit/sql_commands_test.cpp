@@ -9,6 +9,7 @@
 
 #include "db/binding/kit/kit_test_support.h"
 #include "db/binding/kit/typed_fields.h"
+#include "db/kernel/field/boolean_field.h"
 #include "db/sql/text/dump.h"
 
 namespace {
@@ -294,7 +295,6 @@ TEST_F(SqlCommandsTest, UniqueFieldsKeepTheirNulls) {
   EXPECT_EQ(Fail("insert into t values (0, 1)"), 344);
 }
 
-// All of its files change together, so one that can't be written stops all changes.
 // Whatever changes the values that they are computed from.
 TEST_F(SqlCommandsTest, IndexesOfCalculatedFieldsFollow) {
   Run("create table t (a Long, b Long, c Long method (a + b))");
@@ -314,8 +314,15 @@ TEST_F(SqlCommandsTest, IndexesOfCalculatedFieldsFollow) {
   EXPECT_EQ(Select("select b from t where c = 0"), Rows{"30"});
   FieldOf("t", "c").SetFlag(kNullable, true);
   EXPECT_EQ(Select("select b from t where c = 0"), Rows{});
+
+  Run("create table v (f Boolean, g Long method (f + 1) indexed)");
+  Run("insert into v (f) values (1)");
+  const u8 no = 0;
+  dynamic_cast<BF_BOOL&>(FieldOf("v", "f")).SetColumn(&no, 1);
+  EXPECT_EQ(Select("select f from v where g = 1"), Rows{"0"});
 }
 
+// All of its files change together, so one that can't be written stops all changes.
 TEST_F(SqlCommandsTest, OneReadOnlyFileMakesTheDatabaseReadOnly) {
   Run("create table t (a Long indexed, b Text(128), c Long)");
   for (const char* const row : {"(3, 'z', 3)", "(1, 'x', 5)", "(2, 'y', 4)"}) {

@@ -57,6 +57,7 @@ FBL_BitSetFile* BF_BOOL::GetBits() const {
 void BF_BOOL::SetColumn(const void* bytes, u32 size) {
   FBL_BitSetFile* const bits = GetBits();
   if (!bits) return;
+  if (mOwner) mOwner->DropDependentMethodIndexes(this);
   FBL_OpenedFile opened(*bits);
   bits->SetPosition(0);
   bits->Write(bytes, std::min(size, bits->StoredBytes()));
