@@ -1,7 +1,8 @@
 // Deleting records of a base object, with what belongs to them in others.
 #include <algorithm>
+#include <deque>
 #include <list>
-#include <set>
+#include <map>
 
 #include "db/kernel/base/error.h"
 #include "db/kernel/object/base_object.h"
@@ -71,39 +72,103 @@ bool AllowsDeletionOfAll(OBL_BaseObject& object) {
   return true;
 }
 
-using Asked = std::set<const OBL_BaseObject*>;
-bool LacksKeyForDeletion(OBL_BaseObject& object, Asked& asked);
-
-bool LacksKeyBehind(OBL_Link& link, const OBL_BaseObject& object, Asked& asked) {
-  for (u16 branch = 1; branch <= link.BranchCount(); ++branch) {
-    OBL_BaseObject* const other = link.BranchTable(static_cast<u16>(3 - branch));
-    if (link.BranchTable(branch) != &object || !other || other->GetRecordCount() == 0) continue;
-    const bool isPointedTo = link.GetLinkType() == OBL_Link::kObjectPointer && branch == 2;
-    if (isPointedTo && other->GetKeys().LacksKey()) return true;
-    OBL_Link::BranchKind kind = OBL_Link::kMany;
-    OBL_Link::DeletionControl control = OBL_Link::kSetNull;
-    link.GetBranchInfo(branch, kind, control);
-    // Where this link leads no record, the other object must stay unasked: another link may.
-    if (control == OBL_Link::kCascade && !asked.contains(other) &&
-        !link.LinkedRecordSet(branch)->IsEmpty() && LacksKeyForDeletion(*other, asked)) {
-      return true;
+// Follows what a deletion leads to, and looks for a key that is missing on the way: there it would
+// stop, with the records before gone already.
+class MissingKeySearch {
+ public:
+  bool FindsOne(OBL_BaseObject& object, const FBL_Set& records) {
+    std::vector<RecID> first;
+    const auto record = records.CreateIterator();
+    for (bool more = record->First(); more; more = record->Next()) {
+      first.push_back(record->Current());
     }
+    AddGoing(object, first);
+    while (!mWaiting.empty()) {
+      const auto [next, going] = std::move(mWaiting.front());
+      mWaiting.pop_front();
+      if (next->GetKeys().LacksKey() || IsBeside(*next, going)) return true;
+    }
+    return false;
   }
-  return false;
-}
 
-// Whether records that must go with all of an object's, or change, can't be read. What goes may
-// lead on to others.
-bool LacksKeyForDeletion(OBL_BaseObject& object, Asked& asked) {
-  if (object.GetRecordCount() == 0 || !asked.insert(&object).second) return false;
-  const auto& children = object.GetChildren();
-  const auto& links = object.GetLinks();
-  return object.GetKeys().LacksKey() ||
-         std::any_of(children.begin(), children.end(),
-                     [&](OBL_BaseObject* child) { return LacksKeyForDeletion(*child, asked); }) ||
-         std::any_of(links.begin(), links.end(),
-                     [&](OBL_Link* link) { return LacksKeyBehind(*link, object, asked); });
-}
+ private:
+  void AddGoing(OBL_BaseObject& object, std::span<const RecID> records) {
+    const u32 highest = object.GetOwnTable()->GetMaxRecID();
+    FBL_BitSet& going = mGoing.try_emplace(&object, highest).first->second;
+    std::vector<RecID> added;
+    for (const RecID record : records) {
+      // A damaged index can name records that aren't there.
+      if (record > highest || going.Include(record)) continue;
+      going.Add(record);
+      added.push_back(record);
+    }
+    if (!added.empty()) mWaiting.emplace_back(&object, std::move(added));
+  }
+
+  // Where a key is missing nobody can tell which records belong to these.
+  bool IsBeside(OBL_BaseObject& object, const std::vector<RecID>& records) {
+    for (OBL_BaseObject* const child : object.GetChildren()) {
+      if (child->GetRecordCount() == 0) continue;
+      if (child->GetKeys().LacksKey()) return true;
+      if (child->GetInheritance() == OBL_BaseObject::kNoInheritance) continue;
+      auto wholes = std::make_unique<FBL_ArraySet>();
+      for (const RecID record : records) wholes->Append(record);
+      const auto& tables = child->GetTables();
+      const auto parts =
+          child->MapToOwnTable(std::move(wholes), tables.GetItem(tables.Count() - 1));
+      AddGoing(*child, parts->Items());
+    }
+    const auto& links = object.GetLinks();
+    return std::any_of(links.begin(), links.end(),
+                       [&](OBL_Link* link) { return IsBehind(*link, object, records); });
+  }
+
+  bool IsBehind(OBL_Link& link, const OBL_BaseObject& object, const std::vector<RecID>& records) {
+    for (u16 branch = 1; branch <= link.BranchCount(); ++branch) {
+      OBL_BaseObject* const other = link.BranchTable(static_cast<u16>(3 - branch));
+      if (link.BranchTable(branch) != &object || !other || other->GetRecordCount() == 0) continue;
+      const bool isPointedTo = link.GetLinkType() == OBL_Link::kObjectPointer && branch == 2;
+      if (isPointedTo && other->GetKeys().LacksKey()) return true;
+      OBL_Link::BranchKind kind = OBL_Link::kMany;
+      OBL_Link::DeletionControl control = OBL_Link::kSetNull;
+      link.GetBranchInfo(branch, kind, control);
+      if (control != OBL_Link::kCascade) continue;
+      std::vector<RecID> linked;
+      link.VisitLinked(branch, records, [&linked](std::span<const RecID> partners) {
+        linked.insert(linked.end(), partners.begin(), partners.end());
+      });
+      AddGoing(*other, linked);
+    }
+    return false;
+  }
+
+  std::map<OBL_BaseObject*, FBL_BitSet> mGoing;
+  std::deque<std::pair<OBL_BaseObject*, std::vector<RecID>>> mWaiting;
+};
+
+// Stands over a whole deletion. Before anything changes it asks for the keys (326); the deletions
+// that this one leads to are asked with it.
+class KeysForDeletion {
+ public:
+  KeysForDeletion(OBL_BaseObject& object, const FBL_Set& records) : mIsFirst(!isAsked) {
+    const auto& objects = object.GetDataBase().GetBaseObjects();
+    const auto lacksKey = [](OBL_BaseObject* any) { return any->GetKeys().LacksKey(); };
+    if (mIsFirst && std::any_of(objects.begin(), objects.end(), lacksKey) &&
+        MissingKeySearch().FindsOne(object, records)) {
+      throw xFBL_WrongEncryptionKey();
+    }
+    isAsked = true;
+  }
+  KeysForDeletion(const KeysForDeletion&) = delete;
+  KeysForDeletion& operator=(const KeysForDeletion&) = delete;
+  ~KeysForDeletion() {
+    if (mIsFirst) isAsked = false;
+  }
+
+ private:
+  static inline bool isAsked = false;
+  const bool mIsFirst;
+};
 
 }  // namespace
 
@@ -140,6 +205,9 @@ bool OBL_BaseObject::DeleteRecord() {
     }
     if (mIsAbstract) throw xOBL_CorruptedChain();
   }
+  FBL_ArraySet going(1);
+  going.Append(record);
+  const KeysForDeletion keys(*this, going);
   if (!AllowsDeletion(*this)) return false;
 
   const DeletionMark mark(*this, record);
@@ -196,6 +264,7 @@ void OBL_BaseObject::DeleteRecords(std::unique_ptr<FBL_Set> records) {
   if (const auto* const list = dynamic_cast<const FBL_ArraySet*>(records.get())) {
     records = std::make_unique<FBL_BitSet>(mOwnTable->GetMaxRecID(), *list);
   }
+  const KeysForDeletion keys(*this, *records);
   RunTask(std::make_unique<OBL_DeleteRecords>(*this, std::move(records),
                                               "Deletion of BaseObject records"));
 }
@@ -208,8 +277,7 @@ bool OBL_BaseObject::StandsAlone() const {
 void OBL_BaseObject::DeleteAllRecords() {
   if (IsReadOnly() || mIsEmptying) return;
   RequireKey();
-  Asked asked;
-  if (LacksKeyForDeletion(*this, asked)) throw xFBL_WrongEncryptionKey();
+  const KeysForDeletion keys(*this, *GetAllRecords());
   if (!AllowsDeletionOfAll(*this)) throw xOBL_RelationIsNotEmpty();
   FBL_WholeChange change(GetStoredDataBase());
   RemoveAllRecords();

@@ -147,7 +147,7 @@ TEST_F(ObjectEncryptionTest, AMissingKeyStopsADeletionAndNothingElse) {
   EXPECT_EQ(Rows(Table("Part")), Expected{"1"});
 }
 
-TEST_F(ObjectEncryptionTest, AMissingKeyFurtherAwayStopsTheDeletionOfAll) {
+TEST_F(ObjectEncryptionTest, AMissingKeyFurtherAwayStopsTheDeletion) {
   const char* const names[] = {"Target", "Near", "Far", "Locked"};
   Add(Create("Target", {kTypeString}), {"one"});
   for (int i = 1; i < 4; ++i) {
@@ -166,9 +166,17 @@ TEST_F(ObjectEncryptionTest, AMissingKeyFurtherAwayStopsTheDeletionOfAll) {
   Add(Table("Target"), {"two"});
   for (int i = 0; i < 2; ++i) Add(Table("Near"), {"", "1"});  // by the second of its pointers
   Add(Table("Far"), {"3"});
+  Add(Table("Target"), {"three"});
   EXPECT_EQ(CodeOf([this] { Table("Target").DeleteAllRecords(); }), kErrorWrongEncryptionKey);
+  EXPECT_EQ(CodeOf([this] { Table("Target").DeleteRecords(Table("Target").GetAllRecords()); }),
+            kErrorWrongEncryptionKey);
+  Table("Target").FirstRecord();
+  EXPECT_EQ(CodeOf([this] { Table("Target").DeleteRecord(); }), kErrorWrongEncryptionKey);
+  EXPECT_EQ(Table("Target").GetRecordCount(), 2u);
   EXPECT_EQ(Table("Near").GetRecordCount(), 3u);
   EXPECT_EQ(Table("Far").GetRecordCount(), 2u);
+  Table("Target").LastRecord();
+  EXPECT_TRUE(Table("Target").DeleteRecord());  // nothing points to this one
 }
 
 }  // namespace
