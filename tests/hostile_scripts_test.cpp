@@ -410,19 +410,36 @@ Print "end")";
 }
 #endif
 
-// Hosts with coroutines have stacks whose size nobody knows.
-TEST_F(HostileScriptTest, RunsOnAnyStack) {
+void RunOnStack(Player& player, std::size_t size) {
   static ucontext_t outside, inside;
   static Player* running;
-  Player player(host, {"", "Sub Greet()\nPrint \"hello\"\nEnd Sub\nGreet", ""});
   running = &player;
-  std::vector<char> stack(1 << 20);
+  std::vector<char> stack(size);
   getcontext(&inside);
   inside.uc_stack = {.ss_sp = stack.data(), .ss_flags = 0, .ss_size = stack.size()};
   inside.uc_link = &outside;
   makecontext(
       &inside, [] { running->Call("Run"); }, 0);
   swapcontext(&outside, &inside);
+}
+
+// Hosts with coroutines have stacks whose size nobody knows.
+TEST_F(HostileScriptTest, RunsOnAnyStack) {
+  Player player(host, {"", "Sub Greet()\nPrint \"hello\"\nEnd Sub\nGreet", ""});
+  RunOnStack(player, 1 << 20);
+  EXPECT_EQ(player.printed, "hello;");
+}
+
+TEST_F(HostileScriptTest, HasMoreVariablesThanItsStackHasRoomFor) {
+  std::string source = "Dim sum As Double";
+  for (int i = 0; i < 20000; i++) source += "\nDim v" + std::to_string(i) + " As Double";
+  for (int i = 0; i < 20000; i++) {
+    source += (i % 50 == 0 ? "\nsum = v" : " + v") + std::to_string(i);
+  }
+  source += "\nPrint \"hello\"";
+  Player player(host, {"", source.c_str(), ""});
+  player.Call("Precompile");
+  RunOnStack(player, 128 << 10);
   EXPECT_EQ(player.printed, "hello;");
 }
 

@@ -21,7 +21,7 @@ std::unique_ptr<CodeUnit> IA32CodeGenerator::Generate(const IRCode& program,
   mProgram = &program;
   mUses = std::make_unique<VariableUses>(program);
   for (const auto& [symbol, use] : *mUses) {
-    if (symbol->GetStorageClass() == ScopeKind::kGlobal && use.isShared) {
+    if (symbol->GetStorageClass() == ScopeKind::kGlobal) {
       mUnit->dataSizes.Add(symbol->GetLinkName(), SizeOfType(symbol->GetType()));
     }
   }

@@ -6,6 +6,8 @@
 
 namespace {
 
+constexpr std::int32_t kMostInMainFrame = 4096;
+
 bool IsDouble(const IROperand& operand) {
   return IsFloatingKind(operand.GetType().kind);
 }
@@ -165,10 +167,14 @@ Place IA32CodeGenerator::Read(const IROperand& operand) {
 
 Place IA32CodeGenerator::Home(const Symbol& symbol) {
   switch (symbol.GetStorageClass()) {
-    case ScopeKind::kGlobal:
-      // What only the main program uses lies in its frame, where processors reach it faster.
-      if (!(*mUses)[symbol].isShared) return Place::At(kEbp, PlaceInFrame(symbol));
+    case ScopeKind::kGlobal: {
+      // What only the main program uses lies in its frame, where processors reach it faster. But
+      // nobody tests the stack there, so that the frame must stay small.
+      const VariableUse& use = (*mUses)[symbol];
+      const bool isInFrame = use.place != 0 || mFunction.frameSize < kMostInMainFrame;
+      if (!use.isShared && isInFrame) return Place::At(kEbp, PlaceInFrame(symbol));
       return Place::Absolute(RelocationKind::kData, symbol.GetLinkName());
+    }
     case ScopeKind::kFunction:
       return Place::At(kEbp, PlaceInFrame(symbol));
     case ScopeKind::kClass:
