@@ -187,8 +187,8 @@ TEST_F(ConsoleTest, ShowsTheLineOfAnError) {
        "3: error 5: syntax error\n  End Class"},
       {"Dim i As Integer\nFor i = 1 To 3\n  Print \"a\"",
        "3: error 5: syntax error\n    Print \"a\""},
-      {"Interface A\n  Sub B()\n  Sub B()\nEnd Interface",
-       "3: error 22: this name is declared already\n    Sub B()"},
+      {"Class A\nEnd Class\nClass B\n  Implements A\nEnd Class",
+       "4: error 27: this isn't an interface\n    Implements A"},
       {"Print \"a\"\n' ↯",
        "2: Texts can't hold the character ↯: they are Western European (code page 1252)."},
   };

@@ -10,7 +10,6 @@ namespace {
 // Names that have been declared so far, in upper case, for those that may stand only once.
 std::unordered_set<std::string> declaredTypes;
 std::unordered_set<std::string> declaredProcedures;
-std::unordered_set<std::string> declaredMethods;  // of the current interface
 
 std::string FoldName(const ScriptString& name) {
   std::string folded(name.View());
@@ -27,17 +26,12 @@ void DeclareTypeName(const SemRef& name) {
   }
 }
 
-ScriptString MangleParameters(ScriptString name, const SemRef& parameters) {
+// Where procedures of the program would have the same link name, calls couldn't tell them apart.
+void DeclareProcedure(ScriptString name, const SemRef& parameters) {
   for (const SemRef& parameter : Elements(parameters)) {
     const TypeDescriptor type = parameter->GetType();
     if (type.ValueKind() != TypeKind::kNone) name = MangleParameterType(std::move(name), type);
   }
-  return name;
-}
-
-// Where procedures of the program would have the same link name, calls couldn't tell them apart.
-void DeclareProcedure(ScriptString name, const SemRef& parameters) {
-  name = MangleParameters(std::move(name), parameters);
   const SrcContext& context = *CurrentContext;
   if (context.currentClass) name = MangleMemberName(context.currentClass->GetName(), name);
   if (context.currentModule) name = MangleMemberName(context.currentModule->GetName(), name);
@@ -108,7 +102,6 @@ SemRef BeginClass(const SemRef& name) {
 
 SemRef BeginInterface(const SemRef& name) {
   DeclareTypeName(name);
-  declaredMethods.clear();
   OpenScope(ScopeKind::kClass);
   return {};
 }
@@ -142,12 +135,6 @@ SemRef BeginHeader() {
 SemRef EndHeader() {
   CloseScope();
   return {};
-}
-
-SemRef EndInterfaceMethod(const SemRef& name, const SemRef& parameters) {
-  const std::string method = FoldName(MangleParameters(name->ToString(), parameters));
-  if (!declaredMethods.insert(method).second) ReportCompileError(kErrorDeclaredTwice);
-  return EndHeader();
 }
 
 SemRef IntegerConstant(std::int32_t value) {

@@ -29,7 +29,6 @@ SemRef DeclareEventMember(const SemRef& name, const SemRef& type);
 // Headers without a body, whose parameters have a scope of their own.
 SemRef BeginHeader();
 SemRef EndHeader();
-SemRef EndInterfaceMethod(const SemRef& name, const SemRef& parameters);
 
 // Constants.
 SemRef IntegerConstant(std::int32_t value);

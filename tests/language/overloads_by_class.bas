@@ -4,7 +4,8 @@
 Interface Host
   Sub Greet(x As Guest)
   Sub Greet(x As Friend)
-  Sub GREET(other As Friend)  // error 22
+  Sub Rest()
+  Sub Rest()  // nobody can call it here, but it's no error
 End Interface
 
 Class Guest
@@ -33,6 +34,10 @@ Class Cottage
 
   Sub Greet(x As Guest)
     Print "Come in"
+  End Sub
+
+  Sub Rest()
+    Print "Quiet"
   End Sub
 End Class
 
