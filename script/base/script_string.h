@@ -5,8 +5,6 @@
 #include <cstdint>
 #include <string_view>
 
-#include "platform/locale_profile.h"
-
 // The encoding that texts of the compiler and number texts have; 0 is an unknown one.
 inline constexpr std::int32_t DefaultEncoding = 1;
 
@@ -158,7 +156,7 @@ ScriptString DoubleToString(double value, bool scientific = false);
 std::int32_t ParseInteger(const char* text);
 
 // The upper-case form of each byte in the encoding of the language's names.
-inline constexpr const auto& StringUpperCaseTable = platform::kWesternCodePage.upperCase;
+extern const std::uint8_t StringUpperCaseTable[256];
 
 // -1, 0 or 1; letter case counts for nothing. A text sorts after each of its beginnings.
 int CompareNoCase(std::string_view a, std::string_view b);

@@ -92,16 +92,17 @@ TEST(ScriptStringTest, Numbers) {
 TEST(ScriptStringTest, NamesIgnoreLetterCase) {
   EXPECT_EQ(CompareNoCase("abc", "ABD"), -1);
   EXPECT_EQ(CompareNoCase("ab", "abc"), -1);
-  EXPECT_EQ(CompareNoCase("b\xE9", "B\xC9"), 0);
+  EXPECT_EQ(CompareNoCase("b\x8E", "B\x83"), 0);
+  EXPECT_EQ(CompareNoCase("\xE9", "\xC9"), 1);
   StringMap map;
-  map.Add("Caf\xE9", 1);
+  map.Add("Caf\x8E", 1);
   map.Add("second", 2);
-  map.Add("CAF\xC9", 3);
-  ASSERT_TRUE(map.Find("caf\xE9"));
-  EXPECT_EQ(*map.Find("caf\xE9"), 3u);
+  map.Add("CAF\x83", 3);
+  ASSERT_TRUE(map.Find("caf\x8E"));
+  EXPECT_EQ(*map.Find("caf\x8E"), 3u);
   EXPECT_FALSE(map.Find("caf"));
   EXPECT_EQ(map.Count(), 2u);
-  EXPECT_EQ(map.begin()->name.View(), "Caf\xE9");
+  EXPECT_EQ(map.begin()->name.View(), "Caf\x8E");
 }
 
 }  // namespace

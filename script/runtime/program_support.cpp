@@ -1,5 +1,6 @@
 #include "script/runtime/program_support.h"
 
+#include "platform/locale_profile.h"
 #include "script/runtime/exceptions.h"
 #include "script/runtime/objects.h"
 #include "script/runtime/run_context.h"
