@@ -94,18 +94,11 @@ End Class
 
 Dim down As Countdown
 Dim chain As Link
-chain = New Link
-chain.number = 3
-chain.following = New Link
-chain.following.number = 4
-Print Str(AddLinks(chain, 2)) + " " + Str(AddLinks(chain, 3))  // expect: 7 -7
 
 down = New Countdown
 Print Str(down.Run()) + " " + Str(down.place)  // expect: 1 -1
 
-Print CountUntil(20)  // expect: 8 7 44
 Print Str(Deepen(2))  // expect: 654
-Print Str(Leave(-1)) + " " + Str(Leave(4)) + " " + Str(Leave(0))  // expect: 1 1 1
 
 // Doubles that go from round to round.
 scale = 1
@@ -124,3 +117,12 @@ For i = 0 To 2
 Next
 Print Str(total Mod 100003)  // expect: -56069
 Print Str(table(2, 3, 1)) + " " + Str(table(0, 3, 1)) + " " + Str(table(2, 3, 0))  // expect: -47 -333 0
+
+// Exceptions come last, since not every processor's programs go on after one.
+chain = New Link
+chain.number = 3
+chain.following = New Link
+chain.following.number = 4
+Print Str(AddLinks(chain, 2)) + " " + Str(AddLinks(chain, 3))  // expect: 7 -7
+Print CountUntil(20)  // expect: 8 7 44
+Print Str(Leave(-1)) + " " + Str(Leave(4)) + " " + Str(Leave(0))  // expect: 1 1 1
