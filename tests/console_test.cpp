@@ -2,7 +2,9 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <stdlib.h>
 #include <sys/wait.h>
+#include <termios.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -103,6 +105,33 @@ TEST_F(ConsoleTest, MakesADatabaseOnlyForItsFirstTable) {
   EXPECT_EQ(Kesk({path, "create table Book (Year Shirt)"}),
             "Error 610: Wrong field type\nstatus 1");
   EXPECT_FALSE(std::filesystem::exists(path));
+}
+
+TEST_F(ConsoleTest, ForgetsAStatementThatIsGivenUpAtThePrompt) {
+  const std::string path = mFolder + "/books.ydb";
+  Kesk({path, "create table Book (Year Short); insert into Book values (1903)"});
+
+  const int terminal = posix_openpt(O_RDWR | O_NOCTTY);
+  ASSERT_TRUE(grantpt(terminal) == 0 && unlockpt(terminal) == 0);
+  for (const char* name : {"/input", "/output"}) {
+    std::filesystem::remove(mFolder + name);
+    std::filesystem::create_symlink(ptsname(terminal), mFolder + name);
+  }
+  termios settings;
+  tcgetattr(terminal, &settings);
+  settings.c_lflag &= ~ICANON;  // leaves Ctrl-D to the program, though it hasn't begun
+  tcsetattr(terminal, TCSANOW, &settings);
+  const std::string typed = "delete from Book\n\x04select Year from Book;\n\x04";
+  ASSERT_EQ(write(terminal, typed.data(), typed.size()), static_cast<ssize_t>(typed.size()));
+  int status = 0;
+  waitpid(Start({path}, ""), &status, 0);
+  EXPECT_EQ(status, 0);
+
+  char shown[4096];
+  std::string output;
+  for (ssize_t size; (size = read(terminal, shown, sizeof shown)) > 0;) output.append(shown, size);
+  close(terminal);
+  EXPECT_NE(output.find("\r\n1903\r\n(1 row)"), output.npos) << output;
 }
 
 TEST_F(ConsoleTest, FailsWhenItsOutputIsLost) {

@@ -80,14 +80,17 @@ void RunPrompt(console::Database& database) {
   std::printf("%sStatements end with a semicolon. \"quit\" ends the program.\n",
               database.Describe().c_str());
   std::setlocale(LC_CTYPE, "C.UTF-8");
-  console::StatementReader reader([](bool isContinued) -> std::optional<std::string> {
+  bool isGivenUp = false;  // the statement, by Ctrl-D in front of its semicolon
+  console::StatementReader reader([&](bool isContinued) -> std::optional<std::string> {
     std::optional<std::string> line = AskForLine(isContinued ? "  ... " : "kesk> ");
     if (!line) std::printf("\n");
+    isGivenUp = !line && isContinued;
     if (isContinued) return line;
     if (line == "quit" || line == "quit;" || line == "exit" || line == "exit;") return {};
     return line == "help" ? "help;" : line;
   });
   while (const std::optional<std::string> statement = reader.Next()) {
+    if (isGivenUp) continue;
     try {
       const std::string done = database.Run(*statement);
       database.Flush();  // whatever happens to the terminal
