@@ -6,7 +6,6 @@
 
 namespace {
 constexpr u32 kChunkSize = 64 * 1024;
-constexpr u32 kLargestKey = 256;
 }  // namespace
 
 FBL_FieldSorter::FBL_FieldSorter(FBL_SecondaryIndex& index, u32 recordCount, FBL_Task& task)
