@@ -4,7 +4,6 @@
 #include "script/base/call_site.h"
 #include "script/base/program_layout.h"
 #include "script/code/ia32_code_generator.h"
-#include "script/code/ia32_glue.h"
 #include "script/runtime/program_support.h"
 
 void IA32CodeGenerator::PushArgument(const IROperand& argument) {

@@ -9,7 +9,6 @@
 #include <string>
 #include <thread>
 
-#include "script/base/check.h"
 #include "script/code/linker.h"
 #include "script/runtime/exceptions.h"
 #include "script/runtime/objects.h"

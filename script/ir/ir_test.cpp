@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "script/base/check.h"
 #include "script/ir/link_names.h"
 #include "script/ir/source_context.h"
 

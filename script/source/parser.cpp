@@ -6,7 +6,6 @@
 #include "script/source/lexer.h"
 #include "script/source/parser_actions.h"
 #include "script/source/parser_tables.h"
-#include "script/source/tokens.h"
 
 namespace {
 

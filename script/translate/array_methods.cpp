@@ -3,7 +3,6 @@
 
 #include "script/base/check.h"
 #include "script/translate/emitters.h"
-#include "script/translate/operands.h"
 #include "script/translate/references.h"
 #include "script/translate/value_opcodes.h"
 

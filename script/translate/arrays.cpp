@@ -7,7 +7,6 @@
 #include "script/translate/operands.h"
 #include "script/translate/references.h"
 #include "script/translate/translators.h"
-#include "script/translate/value_opcodes.h"
 
 namespace {
 

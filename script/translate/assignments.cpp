@@ -2,7 +2,6 @@
 //
 // What is assigned to is a variable, a field or an element, or else a setter: a procedure of that
 // name that takes the indexes and the value.
-#include "script/base/check.h"
 #include "script/translate/emitters.h"
 #include "script/translate/members.h"
 #include "script/translate/operands.h"

@@ -2,7 +2,6 @@
 // translated; what stands here opens and closes them, and checks their lines.
 #include "script/base/check.h"
 #include "script/translate/class_functions.h"
-#include "script/translate/emitters.h"
 #include "script/translate/translators.h"
 
 namespace {

@@ -3,7 +3,6 @@
 #include "script/ir/link_names.h"
 #include "script/translate/class_functions.h"
 #include "script/translate/emitters.h"
-#include "script/translate/translators.h"
 
 namespace {
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "db/binding/kit/kit_database.h"
-#include "db/kernel/base/error.h"
 #include "db/kernel/storage/os_file.h"
 #include "db/sql/text/record_view.h"
 

@@ -3,8 +3,6 @@
 
 #include "db/binding/script/member.h"
 #include "db/kernel/storage/cache.h"
-#include "glue/plugin_main.h"
-#include "platform/debug_output.h"
 
 namespace {
 

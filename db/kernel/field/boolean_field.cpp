@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "db/kernel/base/error.h"
 #include "db/kernel/base/value_text.h"
 #include "db/kernel/field/evaluation.h"
 #include "db/kernel/field/number_conversion.h"

@@ -1,6 +1,5 @@
 #include "db/kernel/field/field_search.h"
 
-#include "db/kernel/base/error.h"
 #include "db/kernel/field/query_parser.h"
 #include "db/kernel/field/regex_formula.h"
 #include "db/kernel/field/value_scan.h"

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 
-#include "db/kernel/base/error.h"
 #include "db/kernel/base/value_text.h"
 #include "db/kernel/field/character_table.h"
 #include "db/kernel/field/evaluation.h"

@@ -4,10 +4,8 @@
 
 #include <algorithm>
 
-#include "db/kernel/base/error.h"
 #include "db/kernel/field/character_table.h"
 #include "db/kernel/field/field_items.h"
-#include "db/kernel/field/regex_formula.h"
 
 namespace {
 

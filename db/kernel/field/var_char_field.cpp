@@ -5,7 +5,6 @@
 //                             never enciphered
 #include "db/kernel/field/var_char_field.h"
 
-#include "db/kernel/field/character_table.h"
 #include "db/kernel/index/var_char_file.h"
 
 namespace {

@@ -2,7 +2,6 @@
 
 #include "db/kernel/base/error.h"
 #include "db/kernel/object/object_database.h"
-#include "db/kernel/object/object_items.h"
 #include "db/kernel/object/object_pointer.h"
 
 // ---- Making an object

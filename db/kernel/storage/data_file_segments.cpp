@@ -4,7 +4,6 @@
 #include <array>
 #include <limits>
 
-#include "db/kernel/base/byte_order.h"
 #include "db/kernel/base/error.h"
 #include "db/kernel/storage/cache.h"
 #include "db/kernel/storage/data_file.h"

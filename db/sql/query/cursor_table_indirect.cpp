@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "db/kernel/base/error.h"
-#include "db/kernel/field/field_search.h"
 #include "db/kernel/field/formula.h"
 #include "db/kernel/object/unique_formulas.h"
 #include "db/sql/query/join_set_builder.h"

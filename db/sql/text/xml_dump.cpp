@@ -28,7 +28,6 @@
 // reference to 256 + c, which readers fold into eight bits.
 #include "db/sql/text/xml_dump.h"
 
-#include "db/kernel/base/byte_order.h"
 #include "db/kernel/base/error.h"
 #include "db/kernel/field/blob_field.h"
 #include "db/kernel/field/string_field.h"
