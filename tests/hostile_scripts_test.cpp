@@ -3,13 +3,11 @@
 // length. For a long run, say how many slices in KESK_HOSTILE_SLICES.
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <ucontext.h>
 
 #include <algorithm>
 #include <chrono>
 #include <cstdlib>
-#include <fstream>
 #include <iostream>
 #include <iterator>
 #include <memory>
@@ -18,6 +16,9 @@
 #include <vector>
 
 #include "host/host_fixture.h"
+#ifndef __SANITIZE_ADDRESS__
+#include "heap_limit.h"
+#endif
 
 namespace {
 
@@ -341,23 +342,6 @@ TEST_F(HostileScriptTest, PassesManyArgumentsWhereTheStackEnds) {
 }
 
 #ifndef __SANITIZE_ADDRESS__
-// The address space of this process, until the scope ends, is what it uses now and so much more.
-class AddressSpaceLimit {
- public:
-  explicit AddressSpaceLimit(rlim_t more) {
-    getrlimit(RLIMIT_AS, &mBefore);
-    rlim_t pages = 0;
-    std::ifstream("/proc/self/statm") >> pages;
-    const rlimit limit = {pages * 4096 + more, mBefore.rlim_max};
-    setrlimit(RLIMIT_AS, &limit);
-  }
-  AddressSpaceLimit(const AddressSpaceLimit&) = delete;
-  ~AddressSpaceLimit() { setrlimit(RLIMIT_AS, &mBefore); }
-
- private:
-  rlimit mBefore;
-};
-
 TEST_F(HostileScriptTest, LeavesItsHostMemory) {
   for (const char* const member : {"numbers(1) As Integer", "numbers(30) As Integer",
                                    "numbers(500) As Integer", "number As Integer"}) {
@@ -386,7 +370,7 @@ Print "end")";
     SCOPED_TRACE(member);
     Player player(host, {"", source.c_str(), ""});
     player.Call("Precompile");
-    const AddressSpaceLimit limit(20 << 20);
+    const HeapLimit limit(20 << 20);
     player.Call("Run");
     std::erase(player.printed, '!');
     EXPECT_EQ(player.printed, "room;room;end;");
@@ -404,7 +388,7 @@ Deeper ""
 Print "end")";
   Player player(host, {"", source, ""});
   player.Call("Precompile");
-  const AddressSpaceLimit limit(20 << 20);
+  const HeapLimit limit(20 << 20);
   player.Call("Run");
   EXPECT_TRUE(player.printed == "!end;" || player.printed == "!!end;") << player.printed.size();
 }
