@@ -145,15 +145,9 @@ SemRef FinalizeSymbols(const Scope& scope, const SemRef& excluded, bool areTexts
   auto code = MakeRef<SemCode>();
   const std::span<const SemRef> kept = Elements(excluded);
   // Releasing makes temporaries in its turn, which hold nothing at the end.
-  SimpleVector<SmartRef<Symbol>> symbols = scope.GetSymbols();
-  // Where an exception ends the program, a temporary may have the last reference to an object. Its
-  // destructor can still use the program's variables.
-  if (scope.GetKind() == ScopeKind::kGlobal) {
-    std::stable_partition(symbols.begin(), symbols.end(), [](const SmartRef<Symbol>& symbol) {
-      return symbol->IsOwnedTemporary();
-    });
-  }
-  for (const SmartRef<Symbol>& symbol : symbols) {
+  const std::int32_t count = scope.GetSymbols().Count();
+  for (std::int32_t i = 0; i < count; i++) {
+    const SmartRef<Symbol> symbol = scope.GetSymbols()[i];
     const bool isKept = std::any_of(kept.begin(), kept.end(), [&](const SemRef& value) {
       return value->GetOperand().GetSymbol() == symbol;
     });

@@ -13,20 +13,6 @@ Dim numbers(3) As Integer
 Dim anything(1) As Object
 Dim i As Integer
 
-Class Watchdog
-  Function Guard(number As Integer) As Integer
-    Return number
-  End Function
-
-  Sub ~Watchdog()
-    Print "watched " + Str(Ubound(numbers))
-  End Sub
-End Class
-
-Function Wake() As Watchdog
-  Return New Watchdog
-End Function
-
 Function Shrink(list() As Integer) As Integer
   Redim list(0)
   Return 7
@@ -104,8 +90,3 @@ anything(0) = New Kennel
 TryCast anything                       // expect: no dog
 anything(0) = New Dog
 TryCast anything                       // expect: barks
-
-// What the program still uses when it fails goes before its variables.
-Redim numbers(-1)
-i = Wake().Guard(numbers.Pop)          // expect: watched -1
-Print "never"
