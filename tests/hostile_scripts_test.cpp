@@ -416,15 +416,26 @@ TEST_F(HostileScriptTest, RunsOnAnyStack) {
 
 TEST_F(HostileScriptTest, HasMoreVariablesThanItsStackHasRoomFor) {
   std::string source = "Dim sum As Double";
-  for (int i = 0; i < 20000; i++) source += "\nDim v" + std::to_string(i) + " As Double";
+  std::string parameters = "a As Double";
+  std::string arguments = "0";
+  for (int i = 0; i < 20000; i++) {
+    const std::string name = "v" + std::to_string(i);
+    source += "\nDim " + name + " As Double";
+    parameters += ", " + name + " As Double";
+    arguments += ", 0";
+  }
   for (int i = 0; i < 20000; i++) {
     source += (i % 50 == 0 ? "\nsum = v" : " + v") + std::to_string(i);
   }
-  source += "\nPrint \"hello\"";
-  Player player(host, {"", source.c_str(), ""});
-  player.Call("Precompile");
-  RunOnStack(player, 128 << 10);
-  EXPECT_EQ(player.printed, "hello;");
+  const std::pair<std::string, const char*> programs[] = {
+      {source + "\nPrint \"hello\"", "hello;"},
+      {"Sub Take(" + parameters + ")\nEnd Sub\nTake " + arguments, "!"}};
+  for (const auto& [program, printed] : programs) {
+    Player player(host, {"", program.c_str(), ""});
+    player.Call("Precompile");
+    RunOnStack(player, 128 << 10);
+    EXPECT_EQ(player.printed, printed);
+  }
 }
 
 // Each one's handler lets the other one go on, which runs already, on its way here.

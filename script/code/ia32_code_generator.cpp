@@ -6,8 +6,6 @@
 
 namespace {
 
-// Functions that need more than this for their frame and arguments test for so much.
-constexpr std::int32_t kLargeFrame = 4096;
 // Frames up to this size are cleared without a loop, and those up to the other one without a zero
 // in a register.
 constexpr std::int32_t kSmallFrame = 256;
@@ -106,7 +104,9 @@ void IA32CodeGenerator::EmitEntry(const RelocatableCode& body) {
   const std::int32_t size = mFunction.frameSize;
   EmitPushReg(kEbp);
   EmitMovRegRM(kEbp, kEsp);
-  const bool hasTest = !mFunction.isMain && !mFunction.isGenerated;
+  // The main program begins with enough stack for all but many arguments.
+  const bool hasTest =
+      mFunction.isMain ? mFunction.mostArguments > kLargeFrame : !mFunction.isGenerated;
   const std::int32_t neededStack = size + mFunction.mostArguments;
   const std::uint32_t detour = hasTest ? EmitStackTest(neededStack) : 0;
   const std::uint32_t start = Size();

@@ -2,10 +2,11 @@
 // of each instruction.
 //
 // Every variable has a home: global ones in the program's data, those of functions, and what only
-// the main program names, in the frame, fields in the object that SetMe named. A result goes to its
-// home at once, and the register that it came from stands for it until something may have changed
-// it. Only transient variables stay out of memory, as long as there are registers, and those that a
-// function uses most: each of them has a register for its home.
+// the main program names as long as its frame is small, in the frame, fields in the object that
+// SetMe named. A result goes to its home at once, and the register that it came from stands for it
+// until something may have changed it. Only transient variables stay out of memory, as long as
+// there are registers, and those that a function uses most: each of them has a register for its
+// home.
 //
 // A function's frame, seen from ebp:
 //   +8   the arguments, the first one first: these are the parameters
@@ -45,6 +46,8 @@ class IA32CodeGenerator : public CodeGenerator, private Assembler {
   static constexpr Registers kSaved = 0xC8;       // ebx, esi, edi: a call leaves them alone
   static constexpr Registers kDouble = 0xFF00;
   static constexpr int kRegisterCount = 16;
+  // Functions that need more than this for their frame and arguments test for so much.
+  static constexpr std::int32_t kLargeFrame = 4096;
 
   struct RegisterContents {
     std::vector<const Symbol*> variables;  // whose current value it has

@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr std::int32_t kMostInMainFrame = 4096;
-
 bool IsDouble(const IROperand& operand) {
   return IsFloatingKind(operand.GetType().kind);
 }
@@ -169,9 +167,9 @@ Place IA32CodeGenerator::Home(const Symbol& symbol) {
   switch (symbol.GetStorageClass()) {
     case ScopeKind::kGlobal: {
       // What only the main program uses lies in its frame, where processors reach it faster. But
-      // nobody tests the stack there, so that the frame must stay small.
+      // the frame must stay small, or a program with many variables wouldn't run on a small stack.
       const VariableUse& use = (*mUses)[symbol];
-      const bool isInFrame = use.place != 0 || mFunction.frameSize < kMostInMainFrame;
+      const bool isInFrame = use.place != 0 || mFunction.frameSize < kLargeFrame;
       if (!use.isShared && isInFrame) return Place::At(kEbp, PlaceInFrame(symbol));
       return Place::Absolute(RelocationKind::kData, symbol.GetLinkName());
     }
