@@ -377,6 +377,62 @@ Print "end")";
   }
 }
 
+// A text that doesn't fit leaves the variable as it was.
+TEST_F(HostileScriptTest, KeepsItsTextsWhereThereIsNoMemory) {
+  const char* const source = R"(
+Class Box
+  Dim text As String
+End Class
+Dim common As String
+Sub Grow(way As Integer)
+  Dim text, before As String
+  Dim box As Box
+  Dim length As Integer
+  box = New Box
+  common = "0123456789"
+  text = common
+  box.text = common
+  Do
+    length = Len(text) + Len(common) + Len(box.text)
+    Select Case way
+    Case 1
+      text = text + text
+    Case 2
+      text = text + "0123456789" + Mid(text, 11)
+    Case 3
+      text = Mid(text, 2) + Left(text, 1) + text
+    Case 4
+      text = ReplaceAll(text, "0", "01234567890")
+    Case 5
+      common = common + common
+    Case 6
+      box.text = Uppercase(box.text + box.text)
+    End Select
+  Loop
+Exception e As OutOfMemoryException
+  If Len(text) + Len(common) + Len(box.text) = length Then
+    Print "kept"
+  End If
+End Sub
+Dim way As Integer
+For way = 1 To 6
+  Grow way
+Next
+common = ""
+Print "<allocate>"
+Do
+  common = common + "some text"
+Loop)";
+  Player player(host, {"", source, ""});
+  player.Call("Precompile");
+  const std::size_t before = heapUsed;
+  player.printed.clear();
+  const HeapLimit limit(20 << 20);
+  player.Call("Run");
+  EXPECT_EQ(player.printed, "!kept;!kept;!kept;!kept;!kept;!kept;room;!");
+  EXPECT_LT(heapUsed, before + 1000);
+}
+
 // When the stack is used up as well, thousands of functions pass on the one exception that is left.
 // It is reported once, and perhaps that there was no memory for the right one's class.
 TEST_F(HostileScriptTest, PassesOnInSilenceWhereThereIsNoMemory) {

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cstring>
 #include <limits>
+#include <new>
 #include <string>
 
 #include "platform/number_text.h"
@@ -27,19 +28,29 @@ void SetLength(StringRecord& record, std::int32_t length) {
   record.buffer[1 + length] = 0;
 }
 
-// With room for a longer text, if wanted. Null when there is no memory. Everything but the text is
-// written.
+[[noreturn]] [[gnu::cold]] void ThrowNoMemory() {
+  throw std::bad_alloc();
+}
+
+// With room for a longer text, if wanted and there. Null for the empty text only. Everything but
+// the text is written.
 StringRecord* MakeRecord(std::int64_t length, std::int64_t room = 0) {
   constexpr std::int64_t kLongest = std::numeric_limits<std::int32_t>::max() - kExtraBytes;
-  if (length <= 0 || length > kLongest) return nullptr;
+  if (length <= 0) return nullptr;
+  if (length > kLongest) ThrowNoMemory();
   const auto capacity =
       static_cast<std::int32_t>(std::min(std::max(length, room), kLongest)) + kExtraBytes;
   auto* const buffer = static_cast<char*>(SmallBlockAllocate(capacity));
-  if (!buffer) return nullptr;
+  if (!buffer) {
+    // Not less, or each letter would have the whole text copied until there is no memory at all.
+    const std::int64_t leastRoom = length + length / 16;
+    if (room > leastRoom) return MakeRecord(length, leastRoom);
+    ThrowNoMemory();
+  }
   auto* const record = static_cast<StringRecord*>(SmallBlockAllocate(sizeof(StringRecord)));
   if (!record) {
     SmallBlockFree(buffer, capacity);
-    return nullptr;
+    ThrowNoMemory();
   }
   *record = {1, buffer, capacity, 0, 0};
   SetLength(*record, static_cast<std::int32_t>(length));
@@ -102,12 +113,9 @@ void ScriptString::Append(std::string_view text) {
   }
   const std::int64_t newLength = length + static_cast<std::int64_t>(text.size());
   const std::int64_t room = length == 0 ? newLength : newLength + newLength / 2;
-  StringRecord* record = MakeRecord(newLength, room);
-  if (!record) record = MakeRecord(newLength);
-  if (record) {
-    if (length > 0) std::memcpy(record->buffer + 1, CStr(), length);
-    std::memcpy(record->buffer + 1 + length, text.data(), text.size());
-  }
+  StringRecord* const record = MakeRecord(newLength, room);
+  if (length > 0) std::memcpy(record->buffer + 1, CStr(), length);
+  std::memcpy(record->buffer + 1 + length, text.data(), text.size());
   *this = Adopt(record);
 }
 

@@ -63,7 +63,7 @@ static_assert(sizeof(LetterTexts::Letter) == 32);
 extern LetterTexts SharedLetters;
 
 // A handle of a StringRecord: copies share it until one of them is changed. Where there is no
-// memory for a new text, the result is the empty one.
+// memory for a new text, std::bad_alloc is thrown, and the handle keeps the old one.
 class ScriptString {
  public:
   ScriptString() = default;

@@ -134,6 +134,7 @@ class Assembler {
   void EmitIdivRM(const Place& a) { Emit({0xF7}, 7, a); }  // edx:eax by a, the rest into edx
   void EmitCdq() { mCode.Emit8(0x99); }                    // the sign of eax fills edx
   void EmitCallRM(const Place& a) { Emit({0xFF}, 2, a); }
+  void EmitJmpRM(const Place& a) { Emit({0xFF}, 4, a); }
   void EmitPushRM(const Place& a) { Emit({0xFF}, 6, a); }
   void EmitPopRM(const Place& a) { Emit({0x8F}, 0, a); }
   // Only eax, ecx, edx and ebx have a low byte that can be set.

@@ -46,6 +46,17 @@ RelocatableCode EnterCpp(const char* name, bool isHost) {
   return std::move(code.Code());
 }
 
+// As EnterCpp, but the routine finds the stack as its caller left it.
+RelocatableCode EnterPlain() {
+  Assembler code(kEnterPlainName);
+  code.EmitPopReg(kEax);
+  code.EmitMovRMImm(LibraryWord(kNotedFrameName), 0);
+  code.EmitMovRMReg(LibraryWord(kPlainCallName), kEsp);
+  code.EmitMovRMReg(LibraryWord(kPlainCallName).Plus(4), kEbp);
+  code.EmitJmpRM(kEax);
+  return std::move(code.Code());
+}
+
 // An ordinary C function (function, argument). What it calls finds the noted frame in ebp, as if
 // the library's caller had called it; 0 when a run begins.
 RelocatableCode Gate() {
@@ -69,5 +80,6 @@ RelocatableCode Gate() {
 void AddIA32Glue(CodeUnit& unit) {
   unit.functions.Append(EnterCpp(kEnterLibraryName, false));
   unit.functions.Append(EnterCpp(kEnterHostName, true));
+  unit.functions.Append(EnterPlain());
   unit.functions.Append(Gate());
 }

@@ -5,9 +5,9 @@
 namespace {
 
 #ifdef __SANITIZE_ADDRESS__
-constexpr bool kCallsDirectly = false;  // functions that are checked want it aligned
+constexpr bool kHasPlainCalls = false;  // functions that are checked want an aligned stack
 #else
-constexpr bool kCallsDirectly = true;
+constexpr bool kHasPlainCalls = true;
 #endif
 
 class IA32Linker : public ProgramLinker {
@@ -40,13 +40,8 @@ bool IA32Linker::LayOut(const Relocation& relocation) {
     const std::uint32_t* const address = mRuntime.Find(name.View());
     if (address && kind != RelocationKind::kData && !mStubs.Find(name.View())) {
       mStubs.Add(name, mCode.Size());
-      if (kCallsDirectly && IsPlainRoutine(name.View())) {  // it aligns its stack by itself
-        mCode.Emit8(0xB8);                                  // mov eax, routine
-        mCode.Emit32(*address);
-        mCode.Emit16(0xE0FF);  // jmp eax
-      } else {
-        AddStub(*address, kEnterLibraryName);
-      }
+      const bool isPlain = kHasPlainCalls && IsPlainRoutine(name.View());
+      AddStub(*address, isPlain ? kEnterPlainName : kEnterLibraryName);
     }
     return address;
   }

@@ -1,5 +1,7 @@
 #include "script/engine/host_texts.h"
 
+#include <memory>
+
 #include "glue/host_services.h"
 #include "script/base/runtime_routines.h"
 #include "script/runtime/routine.h"
@@ -16,9 +18,9 @@ void ReleaseHostText(HostString* text) {
 }
 
 ScriptString TakeHostText(HostString* result) {
+  const std::unique_ptr<HostString, void (*)(HostString*)> taken(result, KeskUnlockString);
   ScriptString text;
   text.Assign(HostStringText(result), HostStringLength(result));
-  KeskUnlockString(result);
   return text;
 }
 

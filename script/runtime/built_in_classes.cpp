@@ -1,3 +1,5 @@
+#include <new>
+
 #include "script/runtime/built_ins.h"
 #include "script/runtime/exceptions.h"
 #include "script/runtime/objects.h"
@@ -17,7 +19,10 @@ RuntimeClass* GetBuiltInClass(BuiltInClass builtInClass) {
     ReportRuntimeError(kRuntimeErrorNoClassTable);
     return nullptr;
   }
-  table->name = ScriptString(info.name).Share();
+  try {
+    table->name = ScriptString(info.name).Share();
+  } catch (const std::bad_alloc&) {  // nobody reads it
+  }
   table->instanceSize = kObjectHeadSize + info.dataSize;
   if (builtInClass == BuiltInClass::kVariant) table->exit = EntryOf<VariantExit>();
   CurrentRun.builtInClasses[index] = table;

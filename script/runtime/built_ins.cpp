@@ -153,7 +153,7 @@ const BuiltInFunction kFunctions[] = {
     {"BooleanValue", "b:v", "variantToBoolean", RoutineOf<variantToBoolean>()},
     // For generated code alone.
     {nullptr, "", "RuntimeStringCompare", RoutineOf<RuntimeStringCompare>(), kPlain},
-    {nullptr, "", "RuntimeAddString", RoutineOf<RuntimeAddString>(), kPlain},
+    {nullptr, "", "RuntimeAddString", RoutineOf<ScriptStringConcat>(), kPlain},
     {nullptr, "", "RuntimeAppendString", RoutineOf<RuntimeAppendString>(), kPlain},
     {nullptr, "", "RuntimeLockString", RoutineOf<RuntimeLockString>(), kPlain},
     {nullptr, "", "RuntimeUnlockString", RoutineOf<RuntimeUnlockString>(), kPlain},

@@ -16,9 +16,9 @@ struct BuiltInFunction {
   const char* types;
   const char* linkName;
   const void* routine;
-  // It never raises an exception, reaches neither the host nor code of the program, and computes
-  // nothing for which the standard library could want an aligned stack. So it needs no frame
-  // between itself and generated code; see ia32_glue.h.
+  // It raises no exception but RaiseOutOfMemory, reaches neither the host nor code of the program,
+  // and computes nothing for which the standard library could want an aligned stack. So it needs no
+  // frame between itself and generated code; see ia32_glue.h.
   bool isPlain = false;
 };
 

@@ -93,6 +93,19 @@ void RaiseNewException(BuiltInClass exceptionClass) {
   RaiseNew(exceptionClass, Origin::kLibrary);
 }
 
+void RaiseOutOfMemory() {
+  const PlainCall call = CurrentRun.plainCall;
+  const bool isPlain = !CurrentRun.notedFrame && call.returnPlace;
+  Frame frame = {};
+  if (isPlain) {  // there is no frame that could be diverted, so it gets one for a moment
+    frame = {static_cast<Frame*>(call.callerFrame), *call.returnPlace};
+    CurrentRun.notedFrame = &frame;
+  }
+  Deliver(CurrentRun.spareException, Origin::kLibrary);  // a new one might find no memory, either
+  if (isPlain) *call.returnPlace = frame.returnAddress;
+  ReportRuntimeError(kRuntimeErrorException);
+}
+
 void RaiseException(RuntimeObject* exception) {
   if (!exception) return RaiseNew(BuiltInClass::kNilObjectException, Origin::kScript);
   Deliver(exception, Origin::kScript);

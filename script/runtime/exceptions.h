@@ -10,6 +10,8 @@ void ReportRuntimeError(std::uint8_t code);
 
 // For the library's own failures.
 void RaiseNewException(BuiltInClass exceptionClass);
+// The only one that plain routines can raise, too; see ia32_glue.h.
+void RaiseOutOfMemory();
 
 // For the script's Raise statement, and for clauses that pass an exception on. Nil raises a
 // NilObjectException instead.

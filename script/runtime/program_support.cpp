@@ -23,6 +23,7 @@ std::uint32_t AddressOf(T* object) {
 void AddProgramSupport(StringMap& symbols) {
   symbols.Add(kStackLimitName, AddressOf(&CurrentRun.stackLimit));
   symbols.Add(kNotedFrameName, AddressOf(&CurrentRun.notedFrame));
+  symbols.Add(kPlainCallName, AddressOf(&CurrentRun.plainCall));
   symbols.Add(kIsDiscardedName, AddressOf(&CurrentRun.isDiscarded));
   symbols.Add(kHostModesName, AddressOf(&CurrentRun.hostModes));
   symbols.Add(kProgramModesName, AddressOf(&kProgramModes));

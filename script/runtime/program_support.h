@@ -6,6 +6,7 @@
 
 inline constexpr const char* kStackLimitName = "%__StackLimit";
 inline constexpr const char* kNotedFrameName = "%__NotedFrame";
+inline constexpr const char* kPlainCallName = "%__PlainCall";
 inline constexpr const char* kIsDiscardedName = "%__IsDiscarded";
 inline constexpr const char* kHostModesName = "%__HostModes";
 inline constexpr const char* kProgramModesName = "%__ProgramModes";

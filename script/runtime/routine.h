@@ -2,15 +2,17 @@
 
 #include <cstdint>
 #include <exception>
+#include <new>
 #include <type_traits>
 
 #include "script/base/script_string.h"
+#include "script/runtime/exceptions.h"
 #include "script/runtime/routine_entry.h"
 
 // Functions of the library work with ScriptStrings and bools. Generated code passes a text as a
 // borrowed StringRecord, takes one with a reference of its own, and has Booleans as whole words.
 // RoutineOf<Function>() is the address that it can call. No C++ exception leaves it: where there is
-// no memory, the result is 0 or the empty text.
+// no memory, it raises an OutOfMemoryException.
 namespace routine {
 
 template <class T>
@@ -65,11 +67,15 @@ struct Adapter<function, Result (*)(Parameters...)> {
             function(CrossingOf<Parameters>::FromProgram(words)...));
       }
     };
+    bool isMemoryLacking = false;
     try {
       return call();
+    } catch (const std::bad_alloc&) {
+      isMemoryLacking = true;
     } catch (const std::exception&) {
-      return decltype(call())();
     }
+    if (isMemoryLacking) RaiseOutOfMemory();  // the host may do anything meanwhile, so not above
+    return decltype(call())();
   }
 };
 

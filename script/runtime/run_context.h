@@ -35,11 +35,19 @@ struct ObjectsOfRun {
   struct InterfaceMethods* interfaceMethods = nullptr;
 };
 
+// A call of a routine that has no stub frame.
+struct PlainCall {
+  const std::uint8_t** returnPlace = nullptr;  // where the return address lies
+  void* callerFrame = nullptr;
+};
+
 struct RunContext {
   // Compared with esp at every function's entry and in every loop. See stack_limit.h.
   std::uint32_t stackLimit = 0;
-  // The stub frame through which the library was entered last; 0 when the run begins.
+  // The stub frame through which the library was entered last; 0 when the run begins, and after a
+  // plain call.
   void* notedFrame = nullptr;
+  PlainCall plainCall;
   // Not 0 once the program has been told to end. Then clauses take no exception, no function of the
   // script begins, and nothing is reported.
   std::uint32_t isDiscarded = 0;

@@ -7,23 +7,16 @@ std::int32_t RuntimeStringCompare(StringRecord* a, StringRecord* b) {
   return SystemEncoding::Compare(routine::BorrowedText(a), routine::BorrowedText(b));
 }
 
-StringRecord* RuntimeAddString(StringRecord* a, StringRecord* b) {
-  return ScriptStringConcat(ScriptString::Of(a), ScriptString::Of(b)).Share();
-}
-
-void RuntimeAppendString(StringRecord** place, StringRecord* added) {
-  if (!added) return;
-  if (!*place) {
-    *place = ScriptString::Of(added).Share();
+void RuntimeAppendString(ScriptString* text, const ScriptString& added) {
+  if (text->IsEmpty()) {
+    *text = added;
     return;
   }
   // A text that is remembered is shared, and would be copied.
-  if ((*place)->references > 1) SystemEncoding::ForgetFields(*place);
-  const std::uint32_t encoding = CombineEncodings((*place)->encoding, added->encoding);
-  ScriptString text = ScriptString::Adopt(*place);
-  text.Append(ScriptString::Of(added).View());
-  text.SetEncoding(static_cast<std::int32_t>(encoding));
-  *place = text.Share();
+  if (text->Record()->references > 1) SystemEncoding::ForgetFields(text->Record());
+  const std::uint32_t encoding = CombineEncodings(text->GetEncoding(), added.GetEncoding());
+  text->Append(added.View());
+  text->SetEncoding(static_cast<std::int32_t>(encoding));
 }
 
 void RuntimeLockString(StringRecord* text) {

@@ -5,9 +5,8 @@
 #include "script/base/script_string.h"
 
 std::int32_t RuntimeStringCompare(StringRecord* a, StringRecord* b);  // see SystemEncoding::Compare
-StringRecord* RuntimeAddString(StringRecord* a, StringRecord* b);
-// Puts the text behind the one in the place, which moves only now and then as it grows.
-void RuntimeAppendString(StringRecord** place, StringRecord* added);
+// The text moves only now and then as it grows.
+void RuntimeAppendString(ScriptString* text, const ScriptString& added);
 void RuntimeLockString(StringRecord* text);
 void RuntimeUnlockString(StringRecord* text);
 void RuntimeLockUnlockStrings(StringRecord* newText, StringRecord* oldText);

@@ -96,11 +96,16 @@ void ArgumentPasser::MakeHostTexts() {
   }
 }
 
-void ArgumentPasser::Release() {
+void ArgumentPasser::ReleaseHostTexts() {
   for (const SemRef& text : mHostTexts) {
     mCode.Emit(IROpcode::PutP, text->GetOperand());
     mCode.Emit(IROpcode::Call, NameOperand(kReleaseHostText, Callee::kLibrary));
   }
+  mHostTexts.Clear();
+}
+
+void ArgumentPasser::Release() {
+  ReleaseHostTexts();
   for (const SemRef& kept : mKept) EmitReleaseValue(kept, mCode);
   for (const SemRef& value : mValues) ReleaseArrayOwner(value, mCode);
 }

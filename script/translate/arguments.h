@@ -28,6 +28,9 @@ class ArgumentPasser {
   // Before Put, for a member of the context object: texts become strings of the host.
   void MakeHostTexts();
 
+  // Behind the call, for whoever calls something else that can raise an exception before Release.
+  void ReleaseHostTexts();
+
   // Behind the call: gives back the objects that were made or kept for it.
   void Release();
 

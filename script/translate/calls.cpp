@@ -35,6 +35,7 @@ void EmitHostCall(const FunctionInfo& function, std::span<const SemRef> argument
   } else {
     const IROperand text = NewTemporary(TypeKind::kInteger, "hosttext")->GetOperand();
     code.Emit(IROpcode::CallInd, address, EmptyOperand, text);
+    passer.ReleaseHostTexts();
     code.Emit(IROpcode::PutP, text);
     code.Emit(IROpcode::Call, NameOperand(kTakeHostText, Callee::kLibrary), EmptyOperand, result);
   }

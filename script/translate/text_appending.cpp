@@ -59,7 +59,8 @@ bool AppendToText(const SemRef& variable, const SemRef& value, SemCode& code) {
     for (std::int32_t i = joining; i > joining - 3; i--) instructions[i] = {};
   }
   TakeOperand(value, code);
-  // Only now, since an exception leaves the text as it was.
+  // Only now, since an exception leaves the text as it was. If there is no memory for one of the
+  // pieces, though, those before it stay.
   const SemRef place = NewTemporary(TypeDescriptor::ByRef(text.GetType()), "place");
   code.Emit(IROpcode::Ref, text, EmptyOperand, place->GetOperand());
   for (auto piece = pieces.rbegin(); piece != pieces.rend(); piece++) {
