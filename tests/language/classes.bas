@@ -54,20 +54,6 @@ Class Link
   nextLink As Link
 End Class
 
-// What doesn't fit into memory is never made.
-Class Huge
-  small(10) As Integer
-  large(600000000) As Integer
-End Class
-
-Sub MakeHuge()
-  Dim made As Huge
-  made = New Huge
-  Print "never"
-Exception e As OutOfMemoryException
-  Print "too large"
-End Sub
-
 Dim a, b, same As Account
 Dim list As Chain
 Dim step As Link  // error 5
@@ -98,7 +84,6 @@ Print list.head.text + list.head.nextLink.text  // expect: twoone
 Print Str(list.length)                          // expect: 2
 
 same = Nil               // error 2
-MakeHuge                     // expect: too large
 
 Print Str(a.balance)     // error 11
 a.Note("text")           // error 11

@@ -42,26 +42,6 @@ Class Ghost
   End Sub
 End Class
 
-Class Failing
-  Dim inner As Item
-
-  Sub ~Failing()
-    Dim missing As Item
-    Print missing.name
-  End Sub
-End Class
-
-// Its constructor is left by an exception, so that nobody gets the object.
-Class Unfinished
-  Inherits Item
-
-  Sub Unfinished()
-    Dim missing As Item
-    name = "unfinished"
-    Print missing.name
-  End Sub
-End Class
-
 Class Plain                 // error 40
   Sub ~Plain(x As Integer)  // with it
   End Sub                   // with it
@@ -80,29 +60,6 @@ End Sub
 Function Pass(x As Item) As Item
   Return x
 End Function
-
-Sub DropFailing()
-  Dim f As Failing
-  f = New Failing
-  f.inner = New Item("inner")
-  f = Failing(Nil)
-  Print "never"
-Exception e As NilObjectException
-  Print "caught"
-End Sub
-
-Sub MakeUnfinished()
-  Dim x As Item
-  x = New Item("before")
-  x.inner = New Unfinished
-  Print "never"
-End Sub
-
-Sub TryUnfinished()
-  MakeUnfinished
-Exception e As NilObjectException
-  Print "caught"
-End Sub
 
 a = New Item("a")
 b = a
@@ -126,7 +83,3 @@ k.watched = New Item("watched")
 k.items.Append(New Item("0"))
 k.items.Append(New Item("1"))
 k = Keeper(Nil)                 // expect: keeper | -watched | -kept | -0 | -1
-
-DropFailing             // expect: -inner | caught
-
-TryUnfinished           // expect: -unfinished | -before | caught

@@ -36,6 +36,18 @@ Sub ExitOutsideLoops()
   Print "goes on"
 End Sub
 
+// Clauses for exceptions are passed over when nothing fails; see exceptions.bas.
+Function Average(sum As Integer, count As Integer) As Integer
+  If Chatty("dividing", True) Then
+    Return sum \ count
+  End If
+  Print "never"
+Exception e As NilObjectException
+  Print "nil"
+Exception
+  Return 0
+End Function
+
 Grade(95)  // expect: excellent
 Grade(51)  // expect: passed
 Grade(45)  // expect: nearly
@@ -136,6 +148,7 @@ ExitOutsideLoops  // expect: goes on
 
 Print Str(FirstDivisor(35))  // expect: 5
 Print Str(FirstDivisor(1))   // expect: 0
+Print Str(Average(7, 2))     // expect: dividing | 3
 
 // A text that each pass makes anew is gone with the next.
 s = ""
