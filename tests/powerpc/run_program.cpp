@@ -1,7 +1,5 @@
 // Compiles a program of tests/language for PowerPC and runs it in place. Exceptions can't be caught
-// there: a program that has clauses for them ends with the first one, and must have printed what is
-// expected until then.
-#include <algorithm>
+// there, so a program that raises one fails.
 #include <cstdio>
 #include <cstdlib>
 
@@ -16,42 +14,33 @@
 
 namespace {
 
-bool HasClauses(const LanguageProgram& program) {
-  return std::any_of(program.lines.begin(), program.lines.end(), [](const std::string& line) {
-    const std::size_t start = line.find_first_not_of(' ');
-    return start != line.npos && line.compare(start, 9, "Exception") == 0;
-  });
-}
-
 class ExpectedOutput : public RuntimeServices {
  public:
-  explicit ExpectedOutput(const LanguageProgram& program) : mProgram(program) {}
+  explicit ExpectedOutput(const std::vector<std::string>& expected) : mExpected(expected) {}
 
   void Begin() { mCount = 0; }
 
   void Print(const char* text, std::int32_t length) override {
     const std::string printed(text, length);
-    const std::string wanted = mCount < Expected().size() ? Expected()[mCount] : "nothing";
+    const std::string wanted = mCount < mExpected.size() ? mExpected[mCount] : "nothing";
     mCount++;
-    if (mCount <= Expected().size() && printed == wanted) return;
+    if (mCount <= mExpected.size() && printed == wanted) return;
     std::printf("Output %zu is \"%s\", not %s\n", mCount, printed.c_str(), wanted.c_str());
     std::exit(EXIT_FAILURE);
   }
 
   void ReportRuntimeError(std::uint8_t code, std::int32_t) override {
-    std::printf("Runtime error %d after %zu of %zu outputs\n", code, mCount, Expected().size());
-    std::exit(HasClauses(mProgram) && code == kRuntimeErrorException ? EXIT_SUCCESS : EXIT_FAILURE);
+    std::printf("Runtime error %d after %zu of %zu outputs\n", code, mCount, mExpected.size());
+    std::exit(EXIT_FAILURE);
   }
 
   bool IsComplete() const {
-    std::printf("%zu of %zu outputs\n", mCount, Expected().size());
-    return mCount == Expected().size();
+    std::printf("%zu of %zu outputs\n", mCount, mExpected.size());
+    return mCount == mExpected.size();
   }
 
  private:
-  const std::vector<std::string>& Expected() const { return mProgram.expected; }
-
-  const LanguageProgram& mProgram;
+  const std::vector<std::string>& mExpected;
   std::size_t mCount = 0;
 };
 
@@ -80,7 +69,7 @@ int main(int count, char** arguments) {
     std::puts("No program was made");
     return EXIT_FAILURE;
   }
-  ExpectedOutput output(program);
+  ExpectedOutput output(program.expected);
   for (int run = 0; run < 2; run++) {
     output.Begin();
     linked->Run(output);
