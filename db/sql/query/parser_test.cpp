@@ -112,7 +112,7 @@ class ParserTest : public ObjectTest {
 
 TEST_F(ParserTest, ReadsTheClauses) {
   Check({
-      {"explain: select a, B from T;", "t | 0.A 0.B"},
+      {"Here's [all: select a, B from T;", "t | 0.A 0.B"},
       {"\xEF\xBB\xBFselect a from t", "t | 0.A"},  // the first line of a file
       {"SELECT\r\na\r\nFROM\nt", "t | 0.A"},
       {"SELECT a b FROM t", "t | 0.A 0.B"},
@@ -145,7 +145,7 @@ TEST_F(ParserTest, ReadsTheClauses) {
   Check({
       {"", "600"},
       {"SELECT\ta FROM t", "600"},
-      {"SELECT", "601"},
+      {"SELECT", "600"},
       {"SELECT a", "601"},
       {"SELECT a FROM", "602"},
       {"SELECT a FROM\tt WHERE b = 'from t'", "601"},

@@ -48,6 +48,11 @@ bool IsLineBreak(char character) {
   return character == '\r' || character == '\n';
 }
 
+// What must stand behind SELECT and FROM.
+bool EndsWord(char character) {
+  return character == ' ' || IsLineBreak(character);
+}
+
 bool IsOfNumber(char character) {
   return platform::IsDigit(character) || character == '-' || character == '.' || character == '+';
 }
@@ -64,8 +69,18 @@ void SQL_Lexer::Fail(i32 code) const {
   throw xOBL_ParserError(code, static_cast<u32>(mPosition - mBegin));
 }
 
-template <class Condition>
-bool SQL_Lexer::FindWord(Condition isWanted) {
+bool SQL_Lexer::FindSelect() {
+  constexpr std::string_view kSelect = "SELECT";
+  for (; mEnd - mPosition > std::ssize(kSelect); ++mPosition) {
+    const std::string_view word(mPosition, kSelect.size());
+    if (!platform::EqualIgnoringCase(word, kSelect) || !EndsWord(*word.end())) continue;
+    mPosition = word.end();
+    return true;
+  }
+  return false;
+}
+
+bool SQL_Lexer::FindFrom() {
   while (mPosition < mEnd) {
     if (IsQuote(*mPosition)) {
       ScanSqlQuotedString(&mPosition, mEnd);
@@ -78,25 +93,11 @@ bool SQL_Lexer::FindWord(Condition isWanted) {
       continue;
     }
     const std::string_view word(start, mPosition - start);
-    if (mPosition < mEnd && *mPosition != ' ' && !IsLineBreak(*mPosition)) continue;
-    if (isWanted(word)) return true;
+    if (mPosition < mEnd && !EndsWord(*mPosition)) continue;
+    const bool isField = start != mBegin && start[-1] == '.';
+    if (!isField && platform::EqualIgnoringCase(word, "FROM")) return true;
   }
   return false;
-}
-
-bool SQL_Lexer::FindSelect() {
-  static constexpr std::string_view kSelect = "SELECT";
-  return FindWord([](std::string_view word) {
-    const size_t before = word.size() - std::min(word.size(), kSelect.size());
-    return word[0] != '[' && platform::EqualIgnoringCase(word.substr(before), kSelect);
-  });
-}
-
-bool SQL_Lexer::FindFrom() {
-  return FindWord([this](std::string_view word) {
-    const bool isField = word.data() != mBegin && word.data()[-1] == '.';
-    return !isField && platform::EqualIgnoringCase(word, "FROM");
-  });
 }
 
 bool SQL_Lexer::IsLiteral() const {

@@ -65,9 +65,9 @@ class SQL_Lexer {
  public:
   explicit SQL_Lexer(std::string_view text);
 
-  // Go behind the next such keyword that has a blank or a line break after it, but don't look into
-  // quotes and brackets. Anything may stand before SELECT, also right before it, as the mark does
-  // that begins some files; FROM is a word of its own, and not that of t.from.
+  // Go behind the next such keyword that has a blank or a line break after it. Anything may stand
+  // before SELECT, also an open quote or, right before it, the mark that begins some files. FROM is
+  // a word of its own outside of quotes and brackets, and not that of t.from.
   bool FindSelect();
   bool FindFrom();
 
@@ -102,8 +102,6 @@ class SQL_Lexer {
   }
 
  private:
-  template <class Condition>
-  bool FindWord(Condition isWanted);
   SQL_Token Read();
   SQL_Token ReadOperator();
   SQL_Token ReadWord();
