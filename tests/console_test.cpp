@@ -96,6 +96,22 @@ TEST_F(ConsoleTest, AnswersStatements) {
             "Error 3: There is no such folder\nstatus 1");
 }
 
+// It would end the statement, and take away the conditions behind it.
+TEST_F(ConsoleTest, RefusesAZeroByteInQuotes) {
+  using namespace std::string_literals;
+  const std::string path = mFolder + "/books.ydb";
+  Kesk({path,
+        "create table Book (Title VarChar(40), Year Short); insert into Book values ('a', 1)"});
+  const std::string error = "Line 2: Error 604: Syntax error\nstatus 1";
+  const std::string known = "select Year from Book where Title = 'a';\n";
+  const std::string condition = "where Title = 'a\0' and Year = 2;"s;
+  for (const char* const command : {"select Year from Book ", "delete from Book ",
+                                    "insert into Book (Year) select Year from Book "}) {
+    const std::string output = Kesk({path}, known + command + condition);
+    EXPECT_TRUE(output.ends_with("(1 row)\n" + error)) << output;
+  }
+}
+
 TEST_F(ConsoleTest, MakesADatabaseOnlyForItsFirstTable) {
   const std::string path = mFolder + "/typo.ydb";
   const std::string missing = "There is no " + path + " yet. \"create table\" makes it.\nstatus 1";

@@ -88,18 +88,6 @@ void SetValue(FBL_BaseField& field, const SqlValue& value) {
 
 // ---- The records of a statement
 
-bool HasOpenQuote(const char* text) {
-  char closing = 0;
-  for (const char* p = text; *p; ++p) {
-    if (closing != 0) {
-      if (*p == closing && (closing == ']' || p[-1] != '\\')) closing = 0;
-    } else if (*p == '\'' || *p == '"' || *p == '[') {
-      closing = *p == '[' ? ']' : *p;
-    }
-  }
-  return closing != 0;
-}
-
 // The rest of an UPDATE or DELETE: a condition or nothing. A SELECT ignores what it can't make
 // sense of; here that would hit records that the statement wants to spare.
 void ReadCondition(SqlScanner& scanner, SQL_Statement& statement) {

@@ -18,6 +18,18 @@ bool IsOfWord(char c) {
 
 }  // namespace
 
+bool HasOpenQuote(const char* text) {
+  char closing = 0;
+  for (const char* p = text; *p; ++p) {
+    if (closing != 0) {
+      if (*p == closing && (closing == ']' || p[-1] != '\\')) closing = 0;
+    } else if (*p == '\'' || *p == '"' || *p == '[') {
+      closing = *p == '[' ? ']' : *p;
+    }
+  }
+  return closing != 0;
+}
+
 bool SqlValue::IsNull() const {
   return platform::EqualIgnoringCase(GetBytes(), "NULL");
 }

@@ -30,6 +30,9 @@ class SqlValue {
   bool mIsUnquoted = false;
 };
 
+// Whether the text ends within quotes or brackets.
+bool HasOpenQuote(const char* text);
+
 // Keywords are recognised in any letter case and may have blanks before them. Names and values
 // begin where the scanner stands; it then passes over the blanks behind them.
 class SqlScanner {

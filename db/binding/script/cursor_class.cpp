@@ -9,7 +9,7 @@
 
 void OpenScriptCursor(YDK_Cursor& cursor, const HostString* query) {
   Catch([&] {
-    if (const i32 error = cursor.Open(HostStringText(query))) throw xFBL_Exception(error);
+    if (const i32 error = cursor.Open(StatementOf(query))) throw xFBL_Exception(error);
   });
 }
 

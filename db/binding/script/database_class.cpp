@@ -215,7 +215,8 @@ void DeleteBaseObject(HostObject* instance, HostObject* baseObject) {
 // A failed query gives a cursor, too: one without columns.
 HostObject* SqlSelect(HostObject* instance, HostString* query) {
   return Guarded<YDK_DataBase>("DataBase_SqlSelect...", instance, [query](YDK_DataBase& database) {
-    auto cursor = database.ResumeCursor(HostStringText(query));
+    std::unique_ptr<YDK_Cursor> cursor;  // an old one, or one that tells what is wrong
+    Catch([&] { cursor = database.ResumeCursor(StatementOf(query)); });
     if (!cursor) {
       cursor = std::make_unique<YDK_Cursor>(database);
       OpenScriptCursor(*cursor, query);
@@ -226,7 +227,7 @@ HostObject* SqlSelect(HostObject* instance, HostString* query) {
 
 i32 SqlExecute(HostObject* instance, HostString* query) {
   return Guarded<YDK_DataBase>("DataBase_SqlExecute...", instance, [query](YDK_DataBase& database) {
-    return static_cast<i32>(database.ExecuteSqlCommand(HostStringText(query)));
+    return static_cast<i32>(database.ExecuteSqlCommand(StatementOf(query)));
   });
 }
 
@@ -242,7 +243,7 @@ i32 SqlExecuteWithBinds(HostObject* instance, HostString* query, HostArray* bind
       strings.emplace_back(RuntimeDirectReadStringArray(binds, i));
       texts.push_back(ViewOf(strings.back().get()));
     }
-    return static_cast<i32>(database.ExecuteSqlCommand(HostStringText(query), texts));
+    return static_cast<i32>(database.ExecuteSqlCommand(StatementOf(query), texts));
   });
 }
 

@@ -94,6 +94,10 @@ inline HostString* NewString(std::string_view text) {
   return KeskBuildString(text.data(), static_cast<i32>(text.size()));
 }
 
+// Of an SQL statement. 604 when a zero byte ends it within quotes: that comes from a text that
+// somebody typed, and would take away the conditions behind it.
+const char* StatementOf(const HostString* string);
+
 // Holds a copy of the string's bytes.
 FBL_KeyHandle KeyOf(const HostString* string);
 
