@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <stdlib.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <termios.h>
 #include <unistd.h>
@@ -148,6 +149,22 @@ TEST_F(ConsoleTest, ForgetsAStatementThatIsGivenUpAtThePrompt) {
   for (ssize_t size; (size = read(terminal, shown, sizeof shown)) > 0;) output.append(shown, size);
   close(terminal);
   EXPECT_NE(output.find("\r\n1903\r\n(1 row)"), output.npos) << output;
+}
+
+TEST_F(ConsoleTest, TellsWhenChangesBeforeAnErrorAreLost) {
+  const std::string path = mFolder + "/books.ydb";
+  Kesk({path, "create table Book (Year Short)"});
+  rlimit before;
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit low{4096, before.rlim_max};  // no write behind it succeeds
+  signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &low);
+  const std::string output = Kesk({path, "insert into Book values (1903); slect"});
+  setrlimit(RLIMIT_FSIZE, &before);
+  signal(SIGXFSZ, SIG_DFL);
+  EXPECT_NE(output.find("1 record\n"), output.npos) << output;
+  EXPECT_NE(output.find("Not all changes are saved. Error 112: "), output.npos) << output;
+  EXPECT_NE(output.find("slect is no command."), output.npos) << output;
 }
 
 TEST_F(ConsoleTest, FailsWhenItsOutputIsLost) {

@@ -77,7 +77,13 @@ Database::Database(host::Host& host, const std::string& path)
   }
 }
 
+// After a statement that failed, Close hasn't been called, and what was done before it counts.
 Database::~Database() {
+  try {
+    Close();
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "Not all changes are saved. %s\n", error.what());
+  }
   mDatabase = {};
   mHost.Call("YolvaneShutDown");
 }
