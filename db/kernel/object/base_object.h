@@ -108,7 +108,8 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   virtual RecID AddRecord();    // 344 when a Unique field's value is taken; 0 when read-only
   virtual bool UpdateRecord();  // 344 for a taken value; false, nothing changed: locked, read-only
   bool AllowsUpdate();          // what UpdateRecord tests first, for all parts of the record
-  virtual bool DeleteRecord();  // false, nothing changed: locked, or a link refuses
+  bool DeleteRecord();          // false, nothing changed: locked, or a link refuses
+  virtual bool RemoveRecord();  // the same within a deletion that has asked for all keys it needs
   // 551 while records of other objects restrict it. The parts that these records have in derived
   // objects go too, those in the parent stay.
   void DeleteAllRecords();
@@ -213,6 +214,7 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
 
   void DeleteOwnRecord(RecID record);  // with its parts above
   void ReleaseParts(RecID record);     // that derived objects have of a record that goes
+  void RequireKeysToEmpty();  // 326 when one is missing that the deletion of all records needs
   void RemoveAllRecords();
 
   std::unique_ptr<FBL_BitSet> MapToOwnTable(std::unique_ptr<FBL_BitSet> records,

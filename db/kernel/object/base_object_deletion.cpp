@@ -1,6 +1,5 @@
 // Deleting records of a base object, with what belongs to them in others.
 #include <algorithm>
-#include <deque>
 #include <list>
 #include <map>
 
@@ -11,12 +10,17 @@
 
 namespace {
 
-// For a derived object: goes to the part that it has of a record of its parent.
-bool GoToPart(OBL_BaseObject& object, RecID parentRecord) {
+// For a derived object: the part that it has of a record of its parent, 0 when there is none.
+RecID FindChildPart(OBL_BaseObject& object, RecID parentRecord) {
   BF_TablePTR* const pointer = object.GetOwnTable()->GetTablePtrField();
-  if (!pointer || parentRecord == 0 || object.GetRecordCount() == 0) return false;
+  if (!pointer || parentRecord == 0 || object.GetRecordCount() == 0) return 0;
   const auto found = pointer->FindValueSorted(&parentRecord);
-  return found && found->Count() != 0 && object.GoToRecord(found->Items()[0]);
+  return found && found->Count() != 0 ? found->Items()[0] : 0;
+}
+
+bool GoToPart(OBL_BaseObject& object, RecID parentRecord) {
+  const RecID part = FindChildPart(object, parentRecord);
+  return part != 0 && object.GoToRecord(part);
 }
 
 // The parts of the current record that go with it, as records of the objects that defined them.
@@ -72,102 +76,96 @@ bool AllowsDeletionOfAll(OBL_BaseObject& object) {
   return true;
 }
 
-// Follows what a deletion leads to, and looks for a key that is missing on the way: there it would
-// stop, with the records before gone already.
-class MissingKeySearch {
- public:
-  bool FindsOne(OBL_BaseObject& object, const FBL_Set& records) {
-    std::vector<RecID> first;
-    const auto record = records.CreateIterator();
-    for (bool more = record->First(); more; more = record->Next()) {
-      first.push_back(record->Current());
-    }
-    AddGoing(object, first);
-    while (!mWaiting.empty()) {
-      const auto [next, going] = std::move(mWaiting.front());
-      mWaiting.pop_front();
-      if (next->GetKeys().LacksKey() || IsBeside(*next, going)) return true;
-    }
-    return false;
-  }
-
- private:
-  void AddGoing(OBL_BaseObject& object, std::span<const RecID> records) {
-    const u32 highest = object.GetOwnTable()->GetMaxRecID();
-    FBL_BitSet& going = mGoing.try_emplace(&object, highest).first->second;
-    std::vector<RecID> added;
-    for (const RecID record : records) {
-      // A damaged index can name records that aren't there.
-      if (record > highest || going.Include(record)) continue;
-      going.Add(record);
-      added.push_back(record);
-    }
-    if (!added.empty()) mWaiting.emplace_back(&object, std::move(added));
-  }
-
-  // Where a key is missing nobody can tell which records belong to these.
-  bool IsBeside(OBL_BaseObject& object, const std::vector<RecID>& records) {
-    for (OBL_BaseObject* const child : object.GetChildren()) {
-      if (child->GetRecordCount() == 0) continue;
-      if (child->GetKeys().LacksKey()) return true;
-      if (child->GetInheritance() == OBL_BaseObject::kNoInheritance) continue;
-      auto wholes = std::make_unique<FBL_ArraySet>();
-      for (const RecID record : records) wholes->Append(record);
-      const auto& tables = child->GetTables();
-      const auto parts =
-          child->MapToOwnTable(std::move(wholes), tables.GetItem(tables.Count() - 1));
-      AddGoing(*child, parts->Items());
-    }
-    const auto& links = object.GetLinks();
-    return std::any_of(links.begin(), links.end(),
-                       [&](OBL_Link* link) { return IsBehind(*link, object, records); });
-  }
-
-  bool IsBehind(OBL_Link& link, const OBL_BaseObject& object, const std::vector<RecID>& records) {
-    for (u16 branch = 1; branch <= link.BranchCount(); ++branch) {
-      OBL_BaseObject* const other = link.BranchTable(static_cast<u16>(3 - branch));
-      if (link.BranchTable(branch) != &object || !other || other->GetRecordCount() == 0) continue;
-      const bool isPointedTo = link.GetLinkType() == OBL_Link::kObjectPointer && branch == 2;
-      if (isPointedTo && other->GetKeys().LacksKey()) return true;
-      OBL_Link::BranchKind kind = OBL_Link::kMany;
-      OBL_Link::DeletionControl control = OBL_Link::kSetNull;
-      link.GetBranchInfo(branch, kind, control);
-      if (control != OBL_Link::kCascade) continue;
-      std::vector<RecID> linked;
-      link.VisitLinked(branch, records, [&linked](std::span<const RecID> partners) {
-        linked.insert(linked.end(), partners.begin(), partners.end());
-      });
-      AddGoing(*other, linked);
-    }
-    return false;
-  }
-
-  std::map<OBL_BaseObject*, FBL_BitSet> mGoing;
-  std::deque<std::pair<OBL_BaseObject*, std::vector<RecID>>> mWaiting;
-};
-
-// Stands over a whole deletion. Before anything changes it asks for the keys (326); the deletions
-// that this one leads to are asked with it.
+// Follows the records that a deletion takes along, and asks for the keys that it will need (326):
+// it would stop where one is missing, with others gone already. Records that a link protects are
+// followed, too.
 class KeysForDeletion {
  public:
-  KeysForDeletion(OBL_BaseObject& object, const FBL_Set& records) : mIsFirst(!isAsked) {
-    const auto& objects = object.GetDataBase().GetBaseObjects();
-    const auto lacksKey = [](OBL_BaseObject* any) { return any->GetKeys().LacksKey(); };
-    if (mIsFirst && std::any_of(objects.begin(), objects.end(), lacksKey) &&
-        MissingKeySearch().FindsOne(object, records)) {
-      throw xFBL_WrongEncryptionKey();
-    }
-    isAsked = true;
+  static void RequireFor(OBL_BaseObject& object, const FBL_BitSet& records) {
+    if (!IsOneMissing(object.GetDataBase())) return;
+    KeysForDeletion(nullptr).Follow(object, records);
   }
-  KeysForDeletion(const KeysForDeletion&) = delete;
-  KeysForDeletion& operator=(const KeysForDeletion&) = delete;
-  ~KeysForDeletion() {
-    if (mIsFirst) isAsked = false;
+
+  // The records of an object that is emptied leave the parts that they have above.
+  static void RequireForAll(OBL_BaseObject& object) {
+    if (!IsOneMissing(object.GetDataBase())) return;
+    KeysForDeletion keys(&object);
+    keys.GetGoing(object);  // pointers are reset though there are no records
+    keys.Follow(object, *object.GetAllRecords());
   }
 
  private:
-  static inline bool isAsked = false;
-  const bool mIsFirst;
+  explicit KeysForDeletion(const OBL_BaseObject* emptied) : mEmptied(emptied) {}
+
+  static bool IsOneMissing(OBL_DataBase& database) {
+    const auto& objects = database.GetBaseObjects();
+    return std::any_of(objects.begin(), objects.end(),
+                       [](OBL_BaseObject* object) { return object->GetKeys().LacksKey(); });
+  }
+
+  void Follow(OBL_BaseObject& object, const FBL_BitSet& records) {
+    records.ForEach([&](RecID first) {
+      Add(object, first);
+      while (!mWaiting.empty()) {
+        const auto [next, record] = mWaiting.back();
+        mWaiting.pop_back();
+        AddParts(*next, record);
+        for (OBL_Link* const link : next->GetLinks()) AddLinked(*link, *next, record);
+      }
+    });
+  }
+
+  void Add(OBL_BaseObject& object, RecID record) {
+    FBL_BitSet& going = GetGoing(object);
+    // A damaged index can name records that aren't there.
+    if (!object.GetOwnTable()->GetRecordFile().GetBit(record) || going.Include(record)) return;
+    if (&object != mEmptied) object.RequireKey();
+    going.Add(record);
+    mWaiting.emplace_back(&object, record);
+  }
+
+  // The records of an object that go. Without the key of those that point there, nobody can tell
+  // which of them must go or change.
+  FBL_BitSet& GetGoing(OBL_BaseObject& object) {
+    const auto [entry, isNew] = mGoing.try_emplace(&object, object.GetOwnTable()->GetMaxRecID());
+    if (!isNew) return entry->second;
+    for (OBL_Link* const link : object.GetLinks()) {
+      OBL_BaseObject* const source = link->BranchTable(1);
+      if (link->GetLinkType() == OBL_Link::kObjectPointer && source != &object &&
+          source->GetRecordCount() != 0) {
+        source->RequireKey();
+      }
+    }
+    return entry->second;
+  }
+
+  void AddParts(OBL_BaseObject& object, RecID record) {
+    if (object.GetInheritance() == OBL_BaseObject::kOneChild && &object != mEmptied) {
+      RecID above = 0;
+      object.GetOwnTable()->GetTablePtrField()->LoadRecord(record, &above);
+      Add(*object.GetParent(), above);
+    }
+    for (OBL_BaseObject* const child : object.GetChildren()) {
+      const RecID part = FindChildPart(*child, record);
+      if (part == 0) continue;
+      child->RequireKey();
+      if (child->GetInheritance() != OBL_BaseObject::kNoInheritance) Add(*child, part);
+    }
+  }
+
+  void AddLinked(OBL_Link& link, const OBL_BaseObject& object, RecID record) {
+    for (u16 branch = 1; branch <= link.BranchCount(); ++branch) {
+      if (link.BranchTable(branch) != &object || !link.IsFollowed(branch)) continue;
+      OBL_BaseObject& other = *link.BranchTable(static_cast<u16>(3 - branch));
+      if (&other == mEmptied || other.GetRecordCount() == 0) continue;
+      const auto linked = link.LinkedRecords(branch, record);
+      for (const RecID partner : linked->Items()) Add(other, partner);
+    }
+  }
+
+  const OBL_BaseObject* const mEmptied;
+  std::map<OBL_BaseObject*, FBL_BitSet> mGoing;
+  std::vector<std::pair<OBL_BaseObject*, RecID>> mWaiting;
 };
 
 }  // namespace
@@ -193,27 +191,33 @@ class OBL_BaseObject::DeletionMark {
 
 bool OBL_BaseObject::DeleteRecord() {
   const RecID record = GetCurrentRecord();
-  if (IsReadOnly() || record == 0 || IsUnderDeletion(record)) return false;
+  if (IsReadOnly() || record == 0) return false;
   const FBL_Operation operation(GetStoredDataBase());
+  FBL_BitSet going(record);
+  going.Add(record);
+  KeysForDeletion::RequireFor(*this, going);
+  return RemoveRecord();
+}
+
+bool OBL_BaseObject::RemoveRecord() {
+  const RecID record = GetCurrentRecord();
+  if (record == 0 || IsUnderDeletion(record)) return false;
   RequireKey();
   if (mChildKind == kOneChild) {
     for (OBL_BaseObject* const child : mChildren) {
       if (child->mInheritance != kOneChild || !GoToPart(*child, record)) continue;
-      if (!child->DeleteRecord()) return false;
+      if (!child->RemoveRecord()) return false;
       if (!mOwnTable->NextRecord()) mOwnTable->LastRecord();
       return true;
     }
     if (mIsAbstract) throw xOBL_CorruptedChain();
   }
-  FBL_ArraySet going(1);
-  going.Append(record);
-  const KeysForDeletion keys(*this, going);
   if (!AllowsDeletion(*this)) return false;
 
   const DeletionMark mark(*this, record);
   for (OBL_BaseObject* const child : mChildren) {
     if (child->mInheritance == kManyChildren && GoToPart(*child, record)) {
-      child->DeleteRecord();
+      child->RemoveRecord();
     }
   }
   DeleteOwnRecord(record);
@@ -264,7 +268,7 @@ void OBL_BaseObject::DeleteRecords(std::unique_ptr<FBL_Set> records) {
   if (const auto* const list = dynamic_cast<const FBL_ArraySet*>(records.get())) {
     records = std::make_unique<FBL_BitSet>(mOwnTable->GetMaxRecID(), *list);
   }
-  const KeysForDeletion keys(*this, *records);
+  KeysForDeletion::RequireFor(*this, static_cast<const FBL_BitSet&>(*records));
   RunTask(std::make_unique<OBL_DeleteRecords>(*this, std::move(records),
                                               "Deletion of BaseObject records"));
 }
@@ -274,10 +278,14 @@ bool OBL_BaseObject::StandsAlone() const {
          !mOwnTable->GetTablePtrField();
 }
 
+void OBL_BaseObject::RequireKeysToEmpty() {
+  KeysForDeletion::RequireForAll(*this);
+}
+
 void OBL_BaseObject::DeleteAllRecords() {
   if (IsReadOnly() || mIsEmptying) return;
   RequireKey();
-  const KeysForDeletion keys(*this, *GetAllRecords());
+  RequireKeysToEmpty();
   if (!AllowsDeletionOfAll(*this)) throw xOBL_RelationIsNotEmpty();
   FBL_WholeChange change(GetStoredDataBase());
   RemoveAllRecords();

@@ -179,4 +179,25 @@ TEST_F(ObjectEncryptionTest, AMissingKeyFurtherAwayStopsTheDeletion) {
   EXPECT_TRUE(Table("Target").DeleteRecord());  // nothing points to this one
 }
 
+// What inherits goes with the parts that it has above, and so with what hangs on those.
+TEST_F(ObjectEncryptionTest, AMissingKeyBehindAnInheritedPartStopsTheDeletion) {
+  Object& target = Create("Target", {kTypeString});
+  Object& person = Create("Person", {kTypeString});
+  Object& worker = Create("Worker", {}, &person, Object::kOneChild);
+  worker.CreateField("To", kTypeObjectPtr, {.target = &target, .control = OBL_Link::kCascade});
+  Create("Locked", {}).CreateField("To", kTypeObjectPtr, {.target = &person});
+  for (const char* const name : {"one", "two"}) Add(target, {name});
+  Add(worker, {"Ann", "2"});
+  Add(Table("Locked"), {"1"});
+  Table("Locked").GetKeys().ChangeKey(nullptr, Key("secret"));
+  Reopen();
+  EXPECT_EQ(CodeOf([this] { Table("Target").DeleteRecords(Table("Target").GetAllRecords()); }),
+            kErrorWrongEncryptionKey);
+  EXPECT_EQ(Rows(Table("Target")), (Expected{"one", "two"}));
+  Table("Locked").GetKeys().UseKey(Key("secret"));
+  Table("Target").DeleteRecords(Table("Target").GetAllRecords());
+  EXPECT_EQ(Table("Person").GetRecordCount(), 0u);
+  EXPECT_EQ(Rows(Table("Locked")), Expected{"0"});
+}
+
 }  // namespace

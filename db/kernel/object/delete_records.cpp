@@ -41,7 +41,7 @@ void OBL_DeleteRecords::DeleteOneByOne() {
   for (bool more = records->First(); more && !IsStopped(); more = records->Next()) {
     const RecID record = records->Current();
     const bool isLocked = mObject.GetOwnTable()->GetRecordLockOwner(record) != 0;
-    if (!isLocked && mObject.GoToRecord(record)) mObject.DeleteRecord();
+    if (!isLocked && mObject.GoToRecord(record)) mObject.RemoveRecord();
     pacer.ItemDone();
   }
 }

@@ -75,6 +75,14 @@ void OBL_Link::VisitLinked(u16 fromBranch, std::span<const RecID> records,
 
 // ---- Deleted records
 
+// Relations know no restriction: whatever isn't only unlinked goes.
+bool OBL_Link::IsFollowed(u16 fromBranch) const {
+  BranchKind kind = kMany;
+  DeletionControl control = kSetNull;
+  GetBranchInfo(fromBranch, kind, control);
+  return control != kSetNull;
+}
+
 void OBL_Link::OnDeleteRecord(OBL_BaseObject* table, RecID record) {
   const u16 branch = record != 0 ? FindBranch(table) : 0;
   if (branch == 0) return;

@@ -67,6 +67,8 @@ class OBL_Link {
   virtual bool AllowsDeletionOfAll(OBL_BaseObject* table) = 0;
   virtual bool IsEmpty() { return true; }  // a relation that holds pairs refuses to be dropped
   virtual void Drop() { delete this; }     // with what it has stored; this pointer is dead then
+  // Whether the deletion of a record of this branch takes those along that are linked with it.
+  virtual bool IsFollowed(u16 fromBranch) const;
   // Told before the records go. Clears or deletes what is linked with them.
   void OnDeleteRecord(OBL_BaseObject* table, RecID record);
   void OnDeleteAllRecords(OBL_BaseObject* table);

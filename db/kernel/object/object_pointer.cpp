@@ -345,6 +345,10 @@ bool F_ObjectPTR::AllowsDeletionOfAll(OBL_BaseObject* table) {
   return true;
 }
 
+bool F_ObjectPTR::IsFollowed(u16 fromBranch) const {
+  return fromBranch != 1 && GetDeletionControl() == kCascade;
+}
+
 // A record that points to a deleted one and must go as well.
 struct F_ObjectPTR::Cascade {
   F_ObjectPTR* link;
@@ -354,7 +358,7 @@ struct F_ObjectPTR::Cascade {
 
 void F_ObjectPTR::DeleteLinked(OBL_BaseObject* table, RecID record, DeletionControl /*control*/) {
   if (table != GetTarget() || !mOwner || GetOwnerObject()->GetRecordCount() == 0) return;
-  if (GetDeletionControl() == kCascade) DeletePointing(record);
+  if (IsFollowed(2)) DeletePointing(record);
   if (GetDeletionControl() == kSetNull) ClearPointers(record);
 }
 
@@ -419,7 +423,7 @@ void F_ObjectPTR::ClearAll() {
 void F_ObjectPTR::DeleteAllLinked(OBL_BaseObject* table, DeletionControl /*control*/) {
   OBL_BaseObject* const owner = GetOwnerObject();
   if (table != GetTarget() || table == owner || !owner || owner->GetRecordCount() == 0) return;
-  if (GetDeletionControl() == kCascade) {
+  if (IsFollowed(2)) {
     auto pointing = FindLinked();
     // Emptying a table leaves the inherited parts of its records, which have to go too.
     const bool hasPartsAbove = owner->GetInheritance() == OBL_BaseObject::kOneChild;

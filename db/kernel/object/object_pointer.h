@@ -56,6 +56,7 @@ class F_ObjectPTR : public BF_TablePTR, public OBL_Link {
 
   bool AllowsDeletion(OBL_BaseObject* table) override;
   bool AllowsDeletionOfAll(OBL_BaseObject* table) override;
+  bool IsFollowed(u16 fromBranch) const override;
   void Drop() override;  // deletes the field
 
   void LoadFromSysItems(OBL_SysItem& items) override;

@@ -201,9 +201,9 @@ bool OBL_SysItemDescription::UpdateRecord() {
   return OBL_BaseObject::UpdateRecord();
 }
 
-bool OBL_SysItemDescription::DeleteRecord() {
+bool OBL_SysItemDescription::RemoveRecord() {
   mKnownCount = kUnknown;
-  return OBL_BaseObject::DeleteRecord();
+  return OBL_BaseObject::RemoveRecord();
 }
 
 // ---- The items
@@ -260,9 +260,9 @@ bool OBL_SysItem::UpdateRecord() {
   return OBL_BaseObject::UpdateRecord();
 }
 
-bool OBL_SysItem::DeleteRecord() {
+bool OBL_SysItem::RemoveRecord() {
   mKnowsPlaces = false;
-  return OBL_BaseObject::DeleteRecord();
+  return OBL_BaseObject::RemoveRecord();
 }
 
 std::unique_ptr<FBL_BitSet> OBL_SysItem::FindItems(RecID parent, i32 item) {

@@ -26,7 +26,7 @@ class OBL_SysItemDescription : public OBL_BaseObject {
 
   RecID AddRecord() override;
   bool UpdateRecord() override;
-  bool DeleteRecord() override;
+  bool RemoveRecord() override;
 
  private:
   explicit OBL_SysItemDescription(OBL_DataBase& database);
@@ -69,7 +69,7 @@ class OBL_SysItem : public OBL_BaseObject, public FBL_ItemTable {
 
   RecID AddRecord() override;
   bool UpdateRecord() override;
-  bool DeleteRecord() override;
+  bool RemoveRecord() override;
 
  private:
   OBL_SysItem(OBL_DataBase& database, OBL_SysItemDescription& descriptions);
