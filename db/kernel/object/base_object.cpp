@@ -67,6 +67,7 @@ void OBL_BaseObject::Drop() {
   for (OBL_Link* const link : mLinks) {
     if (!link->IsEmpty()) throw xOBL_RelationIsNotEmpty();
   }
+  RequireKeysToEmpty();
   FBL_WholeChange change(GetStoredDataBase());
   mDataBase.RunForGood([this] { DropForGood(); });
   change.Finish();

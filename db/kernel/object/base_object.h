@@ -63,7 +63,8 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   const FBL_Array<OBL_BaseObject*>& GetChildren() const { return mChildren; }
 
   // Removes the object from its database and deletes it: this pointer is dead afterwards. Refused
-  // with 307 while it has children and with 551 while a relation holds pairs; then nothing changed.
+  // with 307 while it has children, with 551 while a relation holds pairs, and with 326 while a key
+  // is missing for records that point here; then nothing changed.
   void Drop();
 
   // ---- Tables

@@ -172,6 +172,7 @@ TEST_F(ObjectEncryptionTest, AMissingKeyFurtherAwayStopsTheDeletion) {
             kErrorWrongEncryptionKey);
   Table("Target").FirstRecord();
   EXPECT_EQ(CodeOf([this] { Table("Target").DeleteRecord(); }), kErrorWrongEncryptionKey);
+  EXPECT_EQ(CodeOf([this] { Table("Target").Drop(); }), kErrorWrongEncryptionKey);
   EXPECT_EQ(Table("Target").GetRecordCount(), 2u);
   EXPECT_EQ(Table("Near").GetRecordCount(), 3u);
   EXPECT_EQ(Table("Far").GetRecordCount(), 2u);
