@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "db/kernel/base/error.h"
 #include "db/kernel/base/value_text.h"
 #include "db/kernel/field/evaluation.h"
 #include "db/kernel/field/number_conversion.h"
@@ -56,6 +57,9 @@ FBL_BitSetFile* BF_BOOL::GetBits() const {
 void BF_BOOL::SetColumn(const void* bytes, u32 size) {
   FBL_BitSetFile* const bits = GetBits();
   if (!bits) return;
+  if (bits->IsReadOnly()) throw xFBL_Exception(kErrorCannotBeUpdated);
+  const FBL_Operation operation(GetStoredDataBase());
+  RequireKey();
   if (mOwner) mOwner->DropDependentMethodIndexes(this);
   FBL_OpenedFile opened(*bits);
   bits->SetPosition(0);

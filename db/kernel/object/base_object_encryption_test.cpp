@@ -1,5 +1,6 @@
 #include <fstream>
 
+#include "db/kernel/field/boolean_field.h"
 #include "db/kernel/field/formula.h"
 #include "db/kernel/object/object_test_support.h"
 
@@ -78,6 +79,19 @@ TEST_F(ObjectEncryptionTest, AnObjectHasAKeyOfItsOwn) {
   EXPECT_FALSE(Table("Child").GetKeys().IsEncrypted());
   Reopen();
   EXPECT_EQ(Rows(Table("Child")), (Expected{"visible hiddenString hiddenText", "b c d"}));
+}
+
+TEST_F(ObjectEncryptionTest, AColumnOfBooleansNeedsTheKey) {
+  Add(Create("Things", {kTypeBoolean}), {"1"});
+  Table("Things").GetKeys().ChangeKey(nullptr, Key("secret"));
+  Reopen();
+  const u8 none = 0;
+  const auto setColumn = [&] {
+    dynamic_cast<BF_BOOL&>(*Table("Things").FindField("A")).SetColumn(&none, 1);
+  };
+  EXPECT_EQ(CodeOf(setColumn), kErrorWrongEncryptionKey);
+  Table("Things").GetKeys().UseKey(Key("secret"));
+  EXPECT_EQ(Rows(Table("Things")), Expected{"1"});
 }
 
 TEST_F(ObjectEncryptionTest, NothingReadableStaysInTheFiles) {
