@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <random>
 
+#include "db/kernel/field/blob_field.h"
+#include "db/kernel/field/boolean_field.h"
 #include "db/kernel/field/numeric_field.h"
 #include "db/kernel/object/formula_test_support.h"
 #include "db/kernel/object/object_items.h"
@@ -545,6 +547,23 @@ TEST_F(BaseObjectTest, JoinsTheConditionsOfASearch) {
   EXPECT_NE(CodeOf([&] { object.FindBySearchSet(search); }), 0);
   EXPECT_EQ(Find(object, "A", "4"), (Found{4}));
   EXPECT_EQ(object.FindBySearchSet(*std::make_unique<OBL_SearchSet>(&object)), nullptr);
+}
+
+// Some fields write before UpdateRecord could refuse it.
+TEST_F(BaseObjectTest, FieldsChangeNothingInAReadOnlyDatabase) {
+  Add(Create("Things", {kTypeBoolean, kTypeBLOB}), {"1", "01020304"});
+  const std::string row = Row(Table("Things"));
+  database = nullptr;
+  std::filesystem::permissions(Path(), std::filesystem::perms::owner_read);
+  Reopen();
+  ASSERT_TRUE(Table("Things").FirstRecord());
+  auto& flag = dynamic_cast<BF_BOOL&>(*Table("Things").FindField("A"));
+  auto& blob = dynamic_cast<BF_BLOB&>(*Table("Things").FindField("B"));
+  const u8 byte = 0;
+  EXPECT_EQ(CodeOf([&] { flag.SetColumn(&byte, 1); }), kErrorCannotBeUpdated);
+  EXPECT_EQ(CodeOf([&] { blob.WriteData(&byte, 1, 3); }), platform::kAccessDenied);
+  EXPECT_EQ(CodeOf([&] { blob.SetDataSize(2); }), platform::kAccessDenied);
+  EXPECT_EQ(Rows(Table("Things")), Rows_{row});
 }
 
 }  // namespace
