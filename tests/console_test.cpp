@@ -153,10 +153,11 @@ TEST_F(ConsoleTest, ForgetsAStatementThatIsGivenUpAtThePrompt) {
 
 TEST_F(ConsoleTest, TellsWhenChangesBeforeAnErrorAreLost) {
   const std::string path = mFolder + "/books.ydb";
-  Kesk({path, "create table Book (Year Short)"});
+  Kesk({path}, "create table Long (A Text(128)); insert into Long values ('" +
+                   std::string(2 << 20, 'a') + "'); create table Book (Year Short);");
   rlimit before;
   getrlimit(RLIMIT_FSIZE, &before);
-  const rlimit low{4096, before.rlim_max};  // no write behind it succeeds
+  const rlimit low{1 << 20, before.rlim_max};  // too low for what lies behind the long text
   signal(SIGXFSZ, SIG_IGN);
   setrlimit(RLIMIT_FSIZE, &low);
   const std::string output = Kesk({path, "insert into Book values (1903); slect"});
