@@ -353,7 +353,7 @@ void OBL_BinRelation::DeleteLinked(OBL_BaseObject* table, RecID record,
     for (const RecID other : linked->Items()) {
       const RecID pair[2] = {number == 1 ? record : other, number == 1 ? other : record};
       RemoveLink(pair);
-      if (branch.control != kSetNull) partners.emplace_back(GetOther(number).table, other);
+      if (IsFollowed(number)) partners.emplace_back(GetOther(number).table, other);
     }
   }
   if (running || waiting.empty()) return;
@@ -365,7 +365,7 @@ void OBL_BinRelation::DeleteLinked(OBL_BaseObject* table, RecID record,
   while (!waiting.empty()) {
     const auto [other, partner] = waiting.front();
     waiting.pop_front();
-    if (!other->IsUnderDeletion(partner) && other->GoToRecord(partner)) other->DeleteRecord();
+    if (!other->IsUnderDeletion(partner) && other->GoToRecord(partner)) other->RemoveRecord();
   }
 }
 
@@ -375,7 +375,7 @@ void OBL_BinRelation::DeleteAllLinked(OBL_BaseObject* table, DeletionControl /*c
   for (u16 number = 1; number <= 2; ++number) {
     const Branch& branch = GetBranch(number);
     OBL_BaseObject* const other = GetOther(number).table;
-    if (branch.table == table && other != table && branch.control != kSetNull) {
+    if (branch.table == table && other != table && IsFollowed(number)) {
       partners.emplace_back(other, LinkedRecordSet(number));
     }
   }
