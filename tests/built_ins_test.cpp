@@ -190,4 +190,48 @@ TEST(BuiltInsTest, ReachTheHostInItsOwnModes) {
   EXPECT_EQ(engine.modes.sse, kHostModes.sse);
 }
 
+class StackTestingEngine : public SilentEngine {
+ public:
+  void RuntimeError(std::uint8_t, std::int32_t) override {
+    errors++;
+    // A function that finds an aligned stack pushes its return address and ebp.
+    EXPECT_EQ(reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0)) % 16, 8u);
+  }
+
+  int errors = 0;
+};
+
+// Programs align theirs to 4 bytes only: each argument moves it. No text can be as long as those
+// that they want here.
+TEST(BuiltInsTest, ReachTheHostWithAnAlignedStack) {
+  StackTestingEngine engine;
+  engine.SetSource(R"(
+Dim text As String
+Sub With0()
+  text = ReplaceAll(text, "a", text)
+Exception
+End Sub
+Sub With1(a As Integer)
+  With0
+End Sub
+Sub With2(a As Integer, b As Integer)
+  With0
+End Sub
+Sub With3(a As Integer, b As Integer, c As Integer)
+  With0
+End Sub
+text = "a"
+While Len(text) < 65536
+  text = text + text
+Wend
+With0
+With1 1
+With2 1, 2
+With3 1, 2, 3
+Print Str(Len(text)))");
+  engine.Run();
+  EXPECT_EQ(engine.errors, 4);
+  EXPECT_EQ(engine.last, "65536");
+}
+
 }  // namespace

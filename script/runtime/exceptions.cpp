@@ -96,7 +96,8 @@ void RaiseNewException(BuiltInClass exceptionClass) {
 void RaiseOutOfMemory() {
   const PlainCall call = CurrentRun.plainCall;
   const bool isPlain = !CurrentRun.notedFrame && call.returnPlace;
-  Frame frame = {};
+  // Aligned, and so the stack from here on: the program's isn't, but the host may need it.
+  alignas(16) Frame frame = {};
   if (isPlain) {  // there is no frame that could be diverted, so it gets one for a moment
     frame = {static_cast<Frame*>(call.callerFrame), *call.returnPlace};
     CurrentRun.notedFrame = &frame;
