@@ -433,6 +433,37 @@ Loop)";
   EXPECT_LT(heapUsed, before + 1000);
 }
 
+// A program for whose exceptions there is no memory doesn't begin.
+TEST_F(HostileScriptTest, BeginsNothingWhereThereIsNoMemory) {
+  const char* const source = R"(
+Dim kept() As String
+Sub Fill(length As Integer)
+  Dim text As String
+  text = "0123456789"
+  While Len(text) < length
+    text = text + text
+  Wend
+  Do
+    kept.Append Left(text, length)
+  Loop
+Exception
+  If length > 2 Then
+    Fill length * 3 \ 4
+  Else
+    Print "<run>"
+  End If
+End Sub
+Print "begin"
+Fill 100000
+Print "end")";
+  Player player(host, {"", source, ""});
+  player.Call("Precompile");
+  const HeapLimit limit(20 << 20);
+  player.Call("Run");
+  std::erase(player.printed, '!');
+  EXPECT_EQ(player.printed, "begin;end;");
+}
+
 // When the stack is used up as well, thousands of functions pass on the one exception that is left.
 // It is reported once, and perhaps that there was no memory for the right one's class.
 TEST_F(HostileScriptTest, PassesOnInSilenceWhereThereIsNoMemory) {

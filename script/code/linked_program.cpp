@@ -3,7 +3,9 @@
 #include <cstring>
 #include <new>
 
+#include "script/runtime/exceptions.h"
 #include "script/runtime/program_gate.h"
+#include "script/runtime/run_context.h"
 #include "script/runtime/time_slices.h"
 
 void LinkedProgram::Run(RuntimeServices& services, TimeSlices* slices) {
@@ -16,7 +18,12 @@ void LinkedProgram::Run(RuntimeServices& services, TimeSlices* slices) {
   std::memset(data, 0, mImage.variablesSize);
   {
     const RunScope run(services, mImage.gate, mImage.callSites, slices);
-    EnterProgram(mImage.main, nullptr);
+    // Without this one, its clauses wouldn't notice that there is no memory.
+    if (CurrentRun.spareException) {
+      EnterProgram(mImage.main, nullptr);
+    } else {
+      ReportRuntimeError(kRuntimeErrorException);
+    }
   }
   std::memcpy(data, outerData.get(), mImage.variablesSize);
 }
