@@ -132,7 +132,8 @@ void IA32CodeGenerator::EndTextDetour(TextDetour detour) {
   mFunction.textDetours.push_back(std::move(detour));
 }
 
-// These routines raise no exceptions, so that their calls belong to no clause.
+// With the texts that scripts can make these routines want no memory, the only thing that could
+// raise an exception. So their calls belong to no clause.
 void IA32CodeGenerator::EmitTextDetours() {
   for (const TextDetour& detour : mFunction.textDetours) {
     for (const std::uint32_t jump : detour.jumps) PatchJumpToHere(jump);
