@@ -14,6 +14,7 @@ RuntimeClass* GetBuiltInClass(BuiltInClass builtInClass) {
   // Only the exceptions have a superclass, all the same one.
   RuntimeClass* const superclass =
       info.superclass ? GetBuiltInClass(BuiltInClass::kRuntimeException) : nullptr;
+  if (info.superclass && !superclass) return nullptr;
   RuntimeClass* const table = RuntimeNewClass(superclass, 0, 0);
   if (!table) {
     ReportRuntimeError(kRuntimeErrorNoClassTable);
