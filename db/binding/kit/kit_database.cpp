@@ -210,6 +210,10 @@ void YDK_DataBase::DeleteBaseObject(YDK_BaseObject* object) {
     if (!kernel->GetChildren().IsEmpty()) throw xFBL_Exception(kErrorAssertionFailed);
     for (OBL_Link* const link : kernel->GetLinks()) {
       if (!link->IsEmpty()) throw xOBL_RelationIsNotEmpty();
+      const auto* const pointer = dynamic_cast<F_ObjectPTR*>(link);
+      if (pointer && pointer->GetTarget() == kernel && pointer->GetRecordFile().recordCount != 0) {
+        pointer->RequireKey();
+      }
     }
     DeleteCursorsOf(*kernel);
     FBL_WholeChange change(&mKernel);

@@ -630,4 +630,24 @@ TEST_F(KitDataBaseTest, ReadsNothingWithoutItsKey) {
   EXPECT_EQ(Select("select b, c, e from t"), Rows{"secret more 6"});
 }
 
+TEST_F(KitDataBaseTest, DropsNoTableWhilePointersToItCantBeCleared) {
+  Create();
+  Run("create table t (a Long)");
+  Run("insert into t values (1)");
+  for (const char* const name : {"u", "v", "w"}) {  // a drop begins with the last one
+    Run(std::string("create table ") + name + " (p ObjectPtr references t)");
+    Run(std::string("insert into ") + name + " values (1)");
+  }
+  Table("v").ChangeEncryption(nullptr, Key("k"));
+  database->Close();
+  Open();
+  EXPECT_EQ(Fail("drop table t"), kErrorWrongEncryptionKey);
+  EXPECT_EQ(Select("select t.a from t, w where w.p = t.RecID"), Rows{"1"});
+  Table("v").SetEncryption(Key("k"));
+  Run("drop table t");
+  for (const char* const name : {"u", "v", "w"}) {
+    EXPECT_EQ(Select(std::string("select p from ") + name), Rows{"0"}) << name;
+  }
+}
+
 }  // namespace
