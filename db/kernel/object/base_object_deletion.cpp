@@ -300,7 +300,10 @@ void OBL_BaseObject::RemoveAllRecords() {
     bool& flag;
   } mark(mIsEmptying);
   for (OBL_BaseObject* const child : mChildren) {
-    if (child->mInheritance != kNoInheritance) child->RemoveAllRecords();
+    // Nobody has asked for the key of an empty one, and its new files would lack it.
+    if (child->mInheritance != kNoInheritance && child->GetRecordCount() != 0) {
+      child->RemoveAllRecords();
+    }
   }
   for (OBL_Link* const link : mLinks) link->OnDeleteAllRecords(this);
   if (!mChildren.IsEmpty() && mChildKind == kNoInheritance) {

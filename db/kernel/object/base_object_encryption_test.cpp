@@ -215,4 +215,17 @@ TEST_F(ObjectEncryptionTest, AMissingKeyBehindAnInheritedPartStopsTheDeletion) {
   EXPECT_EQ(Rows(Table("Locked")), Expected{"0"});
 }
 
+TEST_F(ObjectEncryptionTest, EmptyingATableLeavesAnEmptyDerivedOneThatLacksItsKey) {
+  Object& person = Create("Person", {kTypeString});
+  Create("Worker", {kTypeText}, &person, Object::kManyChildren);
+  Add(person, {"Ann"});
+  Table("Worker").GetKeys().ChangeKey(nullptr, Key("secret"));
+  Reopen();
+  Table("Person").DeleteAllRecords();
+  EXPECT_EQ(Table("Person").GetRecordCount(), 0u);
+  Table("Worker").GetKeys().UseKey(Key("secret"));
+  Add(Table("Worker"), {"Bob", "text"});
+  EXPECT_EQ(Rows(Table("Worker")), Expected{"Bob text"});
+}
+
 }  // namespace
