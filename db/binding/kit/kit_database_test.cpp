@@ -650,4 +650,28 @@ TEST_F(KitDataBaseTest, DropsNoTableWhilePointersToItCantBeCleared) {
   }
 }
 
+TEST_F(KitDataBaseTest, DeletesAJoinedRowOnlyWithAllKeysThatItNeeds) {
+  Create();
+  Run("create table t (a Long)");
+  Run("insert into t values (1)");
+  const char* const tables[] = {"t", "u", "v"};
+  for (int i = 0; i < 2; ++i) {
+    const std::string name = tables[i + 1];
+    Run("create table " + name + " (p ObjectPtr references " + tables[i] + " on delete cascade)");
+    Run("insert into " + name + " values (1)");
+  }
+  Run("create table Near (p ObjectPtr unique references t)");
+  Run("insert into Near values (1)");
+  Table("v").ChangeEncryption(nullptr, Key("k"));
+  database->Close();
+  Open();
+  const auto rows = database->OpenCursor("select Near.p, t.a from Near, t where Near.p = t.RecID");
+  ASSERT_TRUE(rows->GetKernel().First());
+  EXPECT_EQ(CodeOf([&] { rows->GetKernel().DeleteRecord(); }), kErrorWrongEncryptionKey);
+  EXPECT_EQ(Select("select p from Near"), Rows{"1"});
+  Table("v").SetEncryption(Key("k"));
+  EXPECT_TRUE(rows->GetKernel().DeleteRecord());
+  EXPECT_EQ(Table("Near").GetRecordCount() + Table("v").GetRecordCount(), 0u);
+}
+
 }  // namespace

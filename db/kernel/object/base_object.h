@@ -111,6 +111,7 @@ class OBL_BaseObject : public OBL_Object, public FBL_FieldOwner {
   bool AllowsUpdate();          // what UpdateRecord tests first, for all parts of the record
   bool DeleteRecord();          // false, nothing changed: locked, or a link refuses
   virtual bool RemoveRecord();  // the same within a deletion that has asked for all keys it needs
+  void RequireKeysToDelete(RecID record);  // 326 when one is missing
   // 551 while records of other objects restrict it. The parts that these records have in derived
   // objects go too, those in the parent stay.
   void DeleteAllRecords();

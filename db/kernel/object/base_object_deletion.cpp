@@ -193,10 +193,14 @@ bool OBL_BaseObject::DeleteRecord() {
   const RecID record = GetCurrentRecord();
   if (IsReadOnly() || record == 0) return false;
   const FBL_Operation operation(GetStoredDataBase());
+  RequireKeysToDelete(record);
+  return RemoveRecord();
+}
+
+void OBL_BaseObject::RequireKeysToDelete(RecID record) {
   FBL_BitSet going(record);
   going.Add(record);
   KeysForDeletion::RequireFor(*this, going);
-  return RemoveRecord();
 }
 
 bool OBL_BaseObject::RemoveRecord() {

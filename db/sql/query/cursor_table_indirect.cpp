@@ -256,10 +256,12 @@ bool OBL_CursorTable_Indirect::UpdateRecord() {
   return true;
 }
 
-// Whether the links to tables outside the row allow it; those within it go with the row.
+// Whether the links to tables outside the row allow it; those within it go with the row. 326 when a
+// key is missing.
 bool OBL_CursorTable_Indirect::MayDelete(u32 entry, RecID record) const {
   OBL_BaseObject& object = *mObjects[entry];
   if (!MayModify(object, record)) return false;
+  object.RequireKeysToDelete(record);
   return std::all_of(object.GetLinks().begin(), object.GetLinks().end(), [&](OBL_Link* link) {
     const bool isWithin =
         std::any_of(mObjects.begin(), mObjects.end(), [&](const OBL_BaseObject* other) {
