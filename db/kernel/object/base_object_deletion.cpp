@@ -140,10 +140,12 @@ class KeysForDeletion {
   }
 
   void AddParts(OBL_BaseObject& object, RecID record) {
-    if (object.GetInheritance() == OBL_BaseObject::kOneChild && &object != mEmptied) {
+    OBL_BaseObject* const parent = object.GetParent();
+    const bool takesPartAbove = object.GetInheritance() == OBL_BaseObject::kOneChild;
+    if (parent && takesPartAbove && &object != mEmptied) {
       RecID above = 0;
       object.GetOwnTable()->GetTablePtrField()->LoadRecord(record, &above);
-      Add(*object.GetParent(), above);
+      Add(*parent, above);
     }
     for (OBL_BaseObject* const child : object.GetChildren()) {
       const RecID part = FindChildPart(*child, record);

@@ -2,6 +2,7 @@
 
 #include "db/kernel/field/boolean_field.h"
 #include "db/kernel/field/formula.h"
+#include "db/kernel/object/object_items.h"
 #include "db/kernel/object/object_test_support.h"
 
 namespace {
@@ -213,6 +214,20 @@ TEST_F(ObjectEncryptionTest, AMissingKeyBehindAnInheritedPartStopsTheDeletion) {
   Table("Target").DeleteRecords(Table("Target").GetAllRecords());
   EXPECT_EQ(Table("Person").GetRecordCount(), 0u);
   EXPECT_EQ(Rows(Table("Locked")), Expected{"0"});
+}
+
+// One that inherits from nothing, or from an object that is lost, has no parts above.
+TEST_F(ObjectEncryptionTest, DeletesWhatHasNoParentWhileAnotherKeyIsMissing) {
+  Add(Create("Root", {kTypeString}, nullptr, Object::kOneChild), {"one"});
+  Object& person = Create("Person", {kTypeString});
+  Add(Create("Worker", {kTypeString}, &person, Object::kOneChild), {"Ann", "two"});
+  database->GetSysItems()->SetValue(Table("Worker").GetItemRow(), kItemObjectParent, "Nobody");
+  Create("Locked", {kTypeString}).GetKeys().ChangeKey(nullptr, Key("secret"));
+  Reopen();
+  for (const char* const name : {"Root", "Worker"}) {
+    ASSERT_TRUE(Table(name).FirstRecord());
+    EXPECT_TRUE(Table(name).DeleteRecord()) << name;
+  }
 }
 
 TEST_F(ObjectEncryptionTest, EmptyingATableLeavesAnEmptyDerivedOneThatLacksItsKey) {
