@@ -81,9 +81,14 @@ bool AllowsDeletionOfAll(OBL_BaseObject& object) {
 // followed, too.
 class KeysForDeletion {
  public:
+  static void RequireFor(OBL_BaseObject& object, RecID record) {
+    if (IsOneMissing(object.GetDataBase())) KeysForDeletion(nullptr).Follow(object, record);
+  }
+
   static void RequireFor(OBL_BaseObject& object, const FBL_BitSet& records) {
     if (!IsOneMissing(object.GetDataBase())) return;
-    KeysForDeletion(nullptr).Follow(object, records);
+    KeysForDeletion keys(nullptr);
+    records.ForEach([&](RecID record) { keys.Follow(object, record); });
   }
 
   // The records of an object that is emptied leave the parts that they have above.
@@ -91,7 +96,7 @@ class KeysForDeletion {
     if (!IsOneMissing(object.GetDataBase())) return;
     KeysForDeletion keys(&object);
     keys.GetGoing(object);  // pointers are reset though there are no records
-    keys.Follow(object, *object.GetAllRecords());
+    object.GetAllRecords()->ForEach([&](RecID record) { keys.Follow(object, record); });
   }
 
  private:
@@ -103,16 +108,14 @@ class KeysForDeletion {
                        [](OBL_BaseObject* object) { return object->GetKeys().LacksKey(); });
   }
 
-  void Follow(OBL_BaseObject& object, const FBL_BitSet& records) {
-    records.ForEach([&](RecID first) {
-      Add(object, first);
-      while (!mWaiting.empty()) {
-        const auto [next, record] = mWaiting.back();
-        mWaiting.pop_back();
-        AddParts(*next, record);
-        for (OBL_Link* const link : next->GetLinks()) AddLinked(*link, *next, record);
-      }
-    });
+  void Follow(OBL_BaseObject& object, RecID first) {
+    Add(object, first);
+    while (!mWaiting.empty()) {
+      const auto [next, record] = mWaiting.back();
+      mWaiting.pop_back();
+      AddParts(*next, record);
+      for (OBL_Link* const link : next->GetLinks()) AddLinked(*link, *next, record);
+    }
   }
 
   void Add(OBL_BaseObject& object, RecID record) {
@@ -200,9 +203,7 @@ bool OBL_BaseObject::DeleteRecord() {
 }
 
 void OBL_BaseObject::RequireKeysToDelete(RecID record) {
-  FBL_BitSet going(record);
-  going.Add(record);
-  KeysForDeletion::RequireFor(*this, going);
+  KeysForDeletion::RequireFor(*this, record);
 }
 
 bool OBL_BaseObject::RemoveRecord() {
