@@ -8,6 +8,7 @@ std::int32_t RuntimeStringCompare(StringRecord* a, StringRecord* b) {
 }
 
 void RuntimeAppendString(ScriptString* text, const ScriptString& added) {
+  if (added.IsEmpty()) return;
   if (text->IsEmpty()) {
     *text = added;
     return;

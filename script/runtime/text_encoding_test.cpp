@@ -6,6 +6,7 @@
 
 #include "platform/locale_profile.h"
 #include "script/runtime/number_format.h"
+#include "script/runtime/strings.h"
 
 namespace {
 
@@ -214,6 +215,15 @@ TEST(NumberFormatTest, Patterns) {
   // As long as the number is.
   EXPECT_EQ(FormatWithPattern(1e300, "0").Length(), 301);
   FormatWithPattern(INFINITY, "#,##0.00e+");
+}
+
+// Other variables may share its record.
+TEST(TextEncodingTest, AnEmptyTextBehindOneChangesNothing) {
+  ScriptString text("abc", DefaultEncoding);
+  const ScriptString shared = text;
+  RuntimeAppendString(&text, {});
+  EXPECT_EQ(text.Record(), shared.Record());
+  EXPECT_EQ(shared.GetEncoding(), DefaultEncoding);
 }
 
 }  // namespace
