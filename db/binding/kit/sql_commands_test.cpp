@@ -385,7 +385,9 @@ TEST_F(SqlCommandsTest, ReadsTheDumpOfATable) {
   Run("update 'a b' set p = 1");
   const Rows rows = Select("select * from 'a b'");
   const std::string path = folder + "/dump.sql";
+  database->GetKernel().SetDateFormat(FBL_DateSettings::kDayMonthYear);
   DumpDataBase(database->GetKernel(), path.c_str(), kDumpSQL);
+  database->GetKernel().SetDateFormat(FBL_DateSettings::kMonthDayYear);  // as new ones have it
   Run("drop table 'a b'");
   Run("drop table Target");
   std::ifstream dump(path);

@@ -4,7 +4,9 @@
 #include <iterator>
 #include <vector>
 
+#include "db/kernel/base/date_settings.h"
 #include "db/kernel/base/error.h"
+#include "db/kernel/base/value_text.h"
 #include "db/kernel/field/blob_field.h"
 #include "db/kernel/field/string_field.h"
 #include "db/kernel/field/text_field.h"
@@ -54,6 +56,14 @@ bool IsNoDate(const FBL_BaseField& field) {
   const u8 type = field.GetTypeCode();
   if (type == kTypeDate) return Load<u32>(field.GetValuePointer()) == 0;
   return type == kTypeDateTime && Load<u64>(field.GetValuePointer()) == 0;
+}
+
+// As a new database reads a date or a time, whatever the settings of this one are.
+FBL_String GetCalendarText(const FBL_BaseField& field) {
+  CurrentDateSettings = &DefaultDateSettings();
+  char text[kMaxNumberText];
+  ConvertValueToString(field.GetValuePointer(), field.GetTypeCode(), text, sizeof text);
+  return text;
 }
 
 void AppendSize(std::string& out, u32 size, const FBL_Language* language) {
@@ -159,6 +169,8 @@ void OBL_DumpSQL::DumpValue(FBL_BaseField& field) {
   const bool isQuoted = !IsNumberType(type) && type != kTypeBoolean;
   if (!text || (text->IsEmpty() && !isQuoted) || IsNoDate(field)) {
     Text() += kNull;
+  } else if (FormOf(type) == FBL_ValueForm::kCalendar) {
+    AppendQuoted(Text(), GetCalendarText(field));
   } else if (isQuoted) {
     AppendQuoted(Text(), *text);
   } else if (!platform::IsDigit(text->View().back()) || !DumpExactNumber(field)) {
