@@ -109,8 +109,10 @@ TEST_F(DumpTest, SQL) {
   people.CreateField("Age", kTypeULong, {})->SetFlag(kUnique, true);
   AddPointer(people, "Boss", &people, OBL_Link::kCascade);
   AddFormula(people, "Twice", "Age * 2");
+  for (const char* const age : {"1", "2"}) Add(people, {"Gone", age, ""});
   Add(people, {"O'Neil", "31", ""});
-  Add(people, {"", "7", "1"});
+  Add(people, {"", "7", "3"});  // the number of O'Neil's record, which is 1 in a new database
+  for (int i = 0; i < 2 && people.FirstRecord(); ++i) people.DeleteRecord();
   const std::string dump = Dump(kDumpSQL);
   EXPECT_EQ(dump.substr(dump.find("\n\n") + 2),
             "#\n# Table structure for 'People'\n#\n\n"

@@ -10,7 +10,6 @@
 #include "db/kernel/field/blob_field.h"
 #include "db/kernel/field/string_field.h"
 #include "db/kernel/field/text_field.h"
-#include "db/kernel/object/object_pointer.h"
 #include "db/sql/text/record_view.h"
 #include "platform/ascii.h"
 
@@ -173,7 +172,21 @@ void OBL_DumpSQL::DumpValue(FBL_BaseField& field) {
     AppendQuoted(Text(), GetCalendarText(field));
   } else if (isQuoted) {
     AppendQuoted(Text(), *text);
+  } else if (type == kTypeObjectPtr) {
+    Text() += std::to_string(GetNewTarget(dynamic_cast<F_ObjectPTR&>(field)));
   } else if (!platform::IsDigit(text->View().back()) || !DumpExactNumber(field)) {
     Text() += text->View();  // also INF and NAN
   }
+}
+
+RecID OBL_DumpSQL::GetNewTarget(const F_ObjectPTR& pointer) {
+  const OBL_BaseObject* const table = pointer.GetTarget();
+  if (!table) return 0;
+  auto found = mTargets.find(table);
+  if (found == mTargets.end()) found = mTargets.emplace(table, *table->GetAllRecords()).first;
+  const auto records = found->second.Items();
+  const RecID target = Load<u32>(pointer.GetValuePointer());
+  const auto place = std::lower_bound(records.begin(), records.end(), target);
+  const bool isThere = place != records.end() && *place == target;
+  return isThere ? static_cast<RecID>(place - records.begin()) + 1 : 0;
 }

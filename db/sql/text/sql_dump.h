@@ -1,6 +1,9 @@
 // A database as SQL text: for each table a CREATE TABLE and an INSERT INTO for every record.
 #pragma once
 
+#include <map>
+
+#include "db/kernel/object/object_pointer.h"
 #include "db/sql/text/dump.h"
 
 class OBL_DumpSQL : public OBL_Dump {
@@ -14,4 +17,8 @@ class OBL_DumpSQL : public OBL_Dump {
   void DumpField(FBL_BaseField& field);
   void DumpData(OBL_BaseObject& object);
   void DumpValue(FBL_BaseField& field);
+  // The dump numbers the records of each table anew, from 1 and without gaps.
+  RecID GetNewTarget(const F_ObjectPTR& pointer);
+
+  std::map<const OBL_BaseObject*, FBL_ArraySet> mTargets;  // with their records in order
 };
