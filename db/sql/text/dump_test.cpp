@@ -186,6 +186,29 @@ TEST_F(DumpTest, SchemasComeBack) {
   EXPECT_EQ(rest(again.str()), rest(dump));
 }
 
+TEST_F(DumpTest, UniqueFormulasCanReadPointers) {
+  Object& room = Create("Room", {kTypeLong});
+  Object& seat = Create("Seat", {kTypeLong});
+  AddPointer(seat, "Room", &room);
+  AddFormula(seat, "Id", "Room * 10 + A").SetFlag(kUnique, true);
+  for (const char* const number : {"1", "2"}) {
+    Add(room, {number});
+    Add(seat, {"5", number});
+  }
+  Dump(kDumpXML);
+  OBL_DataBase copy;
+  Load(copy);
+  ExpectEqual(*database, copy);
+  EXPECT_EQ(copy.FindBaseObject("Seat")->FindField("Id")->GetFlags(),
+            seat.FindField("Id")->GetFlags());
+
+  room.DeleteAllRecords();  // leaves two seats with the same Id
+  copy.Close();
+  Dump(kDumpXML);
+  Load(copy);
+  ExpectEqual(*database, copy);
+}
+
 TEST_F(DumpTest, RandomRecordsComeBack) {
   std::mt19937 random(3);
   static constexpr u8 kTypes[] = {

@@ -275,8 +275,10 @@ void OBL_DumpXMLParser::BuildSchema() {
     if (description.isNew) description.object->RecompileMethodFields();
     for (FieldDesc& field : description.fields) {
       if (!field.field) continue;
+      // A formula may read pointers, which lead nowhere until all records are there.
+      const u16 flags = field.field->IsMethod() ? field.flags & ~kUnique : field.flags;
       for (const FlagName& known : kFlagNames) {
-        if (description.isNew && (field.flags & known.flag)) field.field->SetFlag(known.flag, true);
+        if (description.isNew && (flags & known.flag)) field.field->SetFlag(known.flag, true);
       }
       const auto* const pointer = dynamic_cast<F_ObjectPTR*>(field.field);
       for (ObjectDesc& other : mObjects) {
@@ -383,6 +385,18 @@ void OBL_DumpXMLParser::ResolvePointers() {
     for (FieldDesc& field : description.fields) {
       if (!field.oldTargets.empty()) ResolvePointer(field);
     }
+  }
+  for (ObjectDesc& description : mObjects) {
+    for (FieldDesc& field : description.fields) {
+      if (description.isNew && field.field && field.field->IsMethod()) RestoreUnique(field);
+    }
+  }
+}
+
+void OBL_DumpXMLParser::RestoreUnique(FieldDesc& description) {
+  try {
+    description.field->SetFlag(description.flags & kUnique, true);
+  } catch (const xFBL_FieldIsUnique&) {  // emptied pointers can have left a value twice
   }
 }
 

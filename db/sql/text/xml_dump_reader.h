@@ -78,6 +78,7 @@ class OBL_DumpXMLParser {
   void SetValue();
   void AddRecord();
   void ResolvePointers();
+  void RestoreUnique(FieldDesc& description);  // of a calculated field
   void ResolvePointer(FieldDesc& description);
 
   FBL_FileWin mFile;
