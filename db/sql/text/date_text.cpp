@@ -16,7 +16,8 @@ bool HasLongYear(const std::string& text) {
 
 }  // namespace
 
-void SetDateFromText(FBL_BaseField& field, const std::string& text) {
+void SetDateFromText(FBL_BaseField& field, std::string text) {
+  std::replace(text.begin(), text.end(), '\0', ' ');
   if (!HasLongYear(text)) return field.SetFromText(text.c_str());
   FBL_DateSettings settings = field.GetDataBase()->GetDateSettings();
   settings.pivot = 0;

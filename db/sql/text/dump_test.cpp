@@ -284,6 +284,9 @@ TEST_F(DumpTest, RandomRecordsComeBack) {
     table.AddRecord();
     if (i % 3 == 0 && table.GoToRecord(1 + random() % 50)) table.DeleteRecord();
   }
+  database->SetDateFormat(7);  // as 2
+  database->SetDateSeparator('\xE4');
+  database->SetTimeSeparator('\0');
   Dump(kDumpXML);
   OBL_DataBase copy;
   Load(copy);

@@ -87,6 +87,7 @@ void FBL_TextImporter::SetValue(FBL_BaseField& field) {
       return field.SetValue(mValue.data());
     }
     case kTypeDate:
+    case kTypeTime:
     case kTypeDateTime:
       return SetDateFromText(field, mValue);
     default:

@@ -115,6 +115,8 @@ TEST_F(TextTransferTest, ValuesComeBack) {
   Add(from, {"-5", "0.1", "12/31/1999", "01/02/2003 04:05:06", ",a\"b", "\"x\r\r\n,\xE4",
              "00 0D 2C FF", "true", "18446744073709551615"});
   Add(from, {"", "1e-300", "", "", "\r", std::string(70'000, 'q').c_str(), "", "", ""});
+  database->SetDateSeparator('\0');
+  database->SetTimeSeparator('\0');
   const std::string text = Export("SELECT * FROM Source", ',');
   EXPECT_EQ(Import("SELECT * FROM Copy", text, ','), 2u);
   EXPECT_EQ(Rows(to), Rows(from));

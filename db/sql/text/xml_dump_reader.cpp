@@ -242,8 +242,7 @@ void OBL_DumpXMLParser::CreateDataBase() {
     mDatabase->SetSchemaVersion(static_cast<u16>(*mSettings.schemaVersion));
   }
   if (mSettings.dateFormat) {
-    Require(*mSettings.dateFormat <= FBL_DateSettings::kYearMonthDay, kErrorParser);
-    mDatabase->SetDateFormat(static_cast<u8>(*mSettings.dateFormat));
+    mDatabase->SetDateFormat(static_cast<u8>(std::min<u32>(*mSettings.dateFormat, 0xFF)));
   }
   if (mSettings.dateSeparator) mDatabase->SetDateSeparator(*mSettings.dateSeparator);
   if (mSettings.timeSeparator) mDatabase->SetTimeSeparator(*mSettings.timeSeparator);
@@ -344,8 +343,8 @@ void OBL_DumpXMLParser::SetValue() {
   if (!field || field->IsMethod()) return;
   if (dynamic_cast<F_ObjectPTR*>(field)) {
     fields[index].oldTarget = ToNumber(mText);
-  } else if (IsDate(*field)) {
-    SetDateFromText(*field, mText);
+  } else if (GetValueType(field->GetTypeCode()).form == FBL_ValueForm::kCalendar) {
+    SetDateFromText(*field, Fold(mText));
   } else if (!mText.empty()) {
     if (SetNotFinite(*field, mText)) return;
     FBL_String text(mText);
