@@ -65,9 +65,6 @@ std::string Show(FBL_BaseField& field) {
   }
   std::string value(field.GetValueSize() + 2, 0);
   field.GetValue(value.data());
-  if (field.GetTypeCode() == kTypeString || field.GetTypeCode() == kTypeVarChar) {
-    value = value.c_str();
-  }
   return "'" + value + "'";
 }
 
@@ -254,8 +251,13 @@ TEST_F(DumpTest, RandomRecordsComeBack) {
         std::string value = makeText(18);
         value.insert(0, {static_cast<char>(value.size()), 0});
         field->SetValue(value.data());
-      } else if (dynamic_cast<BF_STRING*>(field)) {
-        field->SetFromText(makeText(20).c_str());
+      } else if (auto* const string = dynamic_cast<BF_STRING*>(field)) {
+        const std::string text = makeText(20);
+        if (random() % 4 == 0) {
+          string->SetString(text.data(), static_cast<u16>(text.size()));
+        } else {
+          string->SetText(text);
+        }
       } else if (type == kTypeFloat) {
         const float value = random() % 9 == 0 ? -INFINITY
                                               : std::ldexp(static_cast<float>(random()),

@@ -119,6 +119,13 @@ void AppendAttribute(std::string& out, std::string_view text) {
   }
 }
 
+// Bytes in place of a text go on behind a zero.
+std::string_view GetAllBytes(const BF_STRING& field) {
+  const std::string_view value(static_cast<const char*>(field.GetValuePointer()),
+                               field.GetMaxLength());
+  return value.substr(0, value.find_last_not_of('\0') + 1);
+}
+
 std::string_view ViewOf(const char& character) {
   return {&character, character ? 1u : 0u};
 }
@@ -244,7 +251,9 @@ void OBL_DumpXML::DumpValue(FBL_BaseField& field) {
   AppendAttribute(Text(), field.GetName());
   Text() += "\">";
   try {
-    if (!DumpExactNumber(field)) {
+    if (FormOf(field.GetTypeCode()) == FBL_ValueForm::kText) {
+      AppendEscaped(Text(), GetAllBytes(dynamic_cast<BF_STRING&>(field)));
+    } else if (!DumpExactNumber(field)) {
       if (const auto text = field.GetXmlString(mLevel)) AppendContent(Text(), *text);
     }
   } catch (const xFBL_Exception&) {  // the other values of the record are worth having

@@ -10,6 +10,7 @@
 #include "db/kernel/base/number_types.h"
 #include "db/kernel/field/blob_field.h"
 #include "db/kernel/field/formula.h"
+#include "db/kernel/field/string_field.h"
 #include "db/kernel/object/object_pointer.h"
 #include "db/sql/text/date_text.h"
 
@@ -343,8 +344,13 @@ void OBL_DumpXMLParser::SetValue() {
   if (!field || field->IsMethod()) return;
   if (dynamic_cast<F_ObjectPTR*>(field)) {
     fields[index].oldTarget = ToNumber(mText);
-  } else if (GetValueType(field->GetTypeCode()).form == FBL_ValueForm::kCalendar) {
+  } else if (FormOf(field->GetTypeCode()) == FBL_ValueForm::kCalendar) {
     SetDateFromText(*field, Fold(mText));
+  } else if (FormOf(field->GetTypeCode()) == FBL_ValueForm::kText) {
+    // As it lies in the record: bytes in place of a text go on behind a zero.
+    std::string value = Fold(mText);
+    value.resize(dynamic_cast<BF_STRING&>(*field).GetMaxLength());
+    field->FBL_BaseField::SetValue(value.data());
   } else if (!mText.empty()) {
     if (SetNotFinite(*field, mText)) return;
     FBL_String text(mText);
