@@ -187,6 +187,6 @@ bool VariantEqual(RuntimeObject* a, RuntimeObject* b) {
   if (!a || !b || VarType(a) != VarType(b)) return false;
   const VariantRecord& x = RecordOf(a);
   const VariantRecord& y = RecordOf(b);
-  if (x.type == kVariantString) return EqualNames(TextOf(x).View(), TextOf(y).View());
+  if (x.type == kVariantString) return SystemEncoding::Compare(TextOf(x), TextOf(y)) == 0;
   return std::memcmp(x.words, y.words, sizeof x.words) == 0;
 }

@@ -4,7 +4,7 @@
 Dim i As Integer
 Dim s, accented As String
 Dim c As Color
-Dim v As Variant
+Dim v, w As Variant
 
 // Numbers. Results that are whole numbers are exact.
 Print Str(Round(2.5)) + " " + Str(Floor(-2.5)) + " " + Str(Ceil(2.1)) + " " + Str(Abs(-3))  // expect: 3 -3 3 3
@@ -45,3 +45,15 @@ Print Str(Red(c)) + " " + Str(Green(c)) + " " + Str(Blue(c))  // expect: 255 0 1
 
 v = "12 apples"
 Print Str(IntegerValue(v)) + " " + Str(v.IntegerValue) + " " + Str(VarType(v))  // expect: 12 12 8
+
+// Variants hold equal texts where "=" says so.
+v = accented
+w = Chr(196)
+If Equals(v, w) Then
+  Print "equal"                                  // expect: equal
+End If
+v = Chr(245)
+w = "i"
+If Equals(v, w) Then
+  Print "never"
+End If
