@@ -188,7 +188,8 @@ Print "end")",
      "end;end;end;end;end;end;end;"},
     {"another source while it runs", "Dim i As Integer\nFor i = 1 To 9\nPrint \"<source>\"\nNext",
      ""},
-    {"another context while it runs", "Leave\nPrint Greet(\"a\")\nLeave\nPrint Greet(\"b\")",
+    {"another context while it runs",
+     "Leave\nPrint Greet(\"hello\", \"a\")\nLeave\nPrint Greet(\"hello\", \"b\")",
      "hello a;hello b;"},
     {"dropped while it runs", "Print \"<drop>\"\nPrint \"end\"", "end;"},
     {"failing whenever it runs", "Print \"<run after errors>\"\nRaise New RuntimeException", ""},
@@ -203,6 +204,7 @@ class Player {
       Obey(arguments[0].AsString());
       return Value();
     });
+    mScript.On("Input", [](const auto& arguments) { return arguments[0]; });
     mScript.On("RuntimeError", [this](const auto&) {
       if (mRunsAfterErrors) {
         Call("Run");
@@ -292,13 +294,14 @@ void Leave(HostObject* guest) {
   Player::PlayerOf(guest)->Obey("<context>");
 }
 
-HostString* Greet(HostObject* guest, HostString* name) {
+HostString* Greet(HostObject* guest, HostString* greeting, HostString* name) {
   Player::PlayerOf(guest)->Obey("<context>");
-  return host::String(std::string("hello ") + HostStringText(name)).Release();
+  return host::String(std::string(HostStringText(greeting)) + " " + HostStringText(name)).Release();
 }
 
-PluginMethodRecord guestMethods[] = {{Entry(Leave), nullptr, "Leave()"},
-                                     {Entry(Greet), nullptr, "Greet(name As String) As String"}};
+PluginMethodRecord guestMethods[] = {
+    {Entry(Leave), nullptr, "Leave()"},
+    {Entry(Greet), nullptr, "Greet(greeting As String, name As String) As String"}};
 
 class HostileScriptTest : public HostTest {
  protected:
@@ -431,6 +434,38 @@ Loop)";
   player.Call("Run");
   EXPECT_EQ(player.printed, "!kept;!kept;!kept;!kept;!kept;!kept;room;!");
   EXPECT_LT(heapUsed, before + 1000);
+}
+
+// The host doesn't get an empty text instead.
+TEST_F(HostileScriptTest, TellsOfTextsForWhichTheHostHasNoMemory) {
+  const char* const source = R"(
+Dim text As String
+Sub Hand(way As Integer)
+  Select Case way
+  Case 1
+    Print text
+  Case 2
+    Print Greet("hello", text)
+  Case 3
+    text = Left(text, 8000000)
+    Print Input(text)  // the answer has room, its copy hasn't
+  End Select
+Exception e As OutOfMemoryException
+  Print "kept"
+End Sub
+Dim i As Integer
+text = "0"
+For i = 1 To 6
+  text = ReplaceAll(text, "0", "000000000000000")
+Next
+For i = 1 To 3
+  Hand i
+Next)";
+  Player player(host, {"", source, ""});
+  player.Call("Precompile");
+  const HeapLimit limit(20 << 20);
+  player.Call("Run");
+  EXPECT_EQ(player.printed, "!kept;!kept;!kept;");
 }
 
 // A program for whose exceptions there is no memory doesn't begin.

@@ -66,8 +66,9 @@ const SimpleVector<ScriptString>& RuntimeRoutineTable();
 
 // Routines that are called by link name, for texts on their way to and from members of the context
 // object. No name in a source can be like these.
-inline constexpr const char* kMakeHostText =
-    "%__MakeHostText";  // a host string, for a borrowed text
+// A host string, for a borrowed text. Behind it come the number of host strings that the same call
+// has already, and these: they are released if there is no memory for the new one.
+inline constexpr const char* kMakeHostText = "%__MakeHostText";
 inline constexpr const char* kReleaseHostText = "%__ReleaseHostText";
 // A text with a reference, for a host string, which is released.
 inline constexpr const char* kTakeHostText = "%__TakeHostText";

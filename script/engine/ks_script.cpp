@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "glue/host_services.h"
+#include "script/engine/host_texts.h"
 #include "script/engine/script_engine.h"
 
 namespace {
@@ -48,22 +49,18 @@ class HostScriptEngine : public ScriptEngine {
     *answerLength = 0;
     const auto handler = FindHandler<HostString*(HostObject*, HostString*)>(events[0]);
     if (!handler) return nullptr;
-    HostString* const question = KeskBuildString(prompt, length);
-    HostString* const answer = handler(mOwner, question);
-    KeskUnlockString(question);
-    *answerLength = HostStringLength(answer);
+    const HostText question = MakeHostText({prompt, static_cast<std::size_t>(length)});
+    const HostText answer(handler(mOwner, question.get()), KeskUnlockString);
+    *answerLength = HostStringLength(answer.get());
     char* const text = *answerLength > 0 ? new char[*answerLength] : nullptr;
-    if (text) std::memcpy(text, HostStringText(answer), *answerLength);
-    KeskUnlockString(answer);
+    if (text) std::memcpy(text, HostStringText(answer.get()), *answerLength);
     return text;
   }
 
   void Print(const char* text, std::int32_t length) override {
     const auto handler = FindHandler<void(HostObject*, HostString*)>(events[1]);
     if (!handler) return;
-    HostString* const message = KeskBuildString(text, length);
-    handler(mOwner, message);
-    KeskUnlockString(message);
+    handler(mOwner, MakeHostText({text, static_cast<std::size_t>(length)}).get());
   }
 
   void CompilerError(std::uint8_t number, std::int32_t line) override {

@@ -11,7 +11,8 @@ enum : std::uint8_t {
 };
 
 // The engine, as a running program reaches it. Called on the thread that runs the program, with the
-// floating-point modes of its host. None of these throws.
+// floating-point modes of its host. Where there is no memory they may throw std::bad_alloc, but
+// nothing else.
 class RuntimeServices {
  public:
   virtual ~RuntimeServices() = default;

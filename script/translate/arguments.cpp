@@ -89,6 +89,8 @@ void ArgumentPasser::MakeHostTexts() {
     if (!value->GetType().Is(TypeKind::kString)) continue;
     const SemRef text = NewTemporary(TypeKind::kInteger, "hosttext");
     mCode.Emit(IROpcode::PutP, value->GetOperand());
+    mCode.Emit(IROpcode::PutP, IntegerOperand(mHostTexts.Count()));
+    for (const SemRef& other : mHostTexts) mCode.Emit(IROpcode::PutP, other->GetOperand());
     mCode.Emit(IROpcode::Call, NameOperand(kMakeHostText, Callee::kLibrary), EmptyOperand,
                text->GetOperand());
     mHostTexts.Append(text);
