@@ -14,11 +14,10 @@ void SetModes(Assembler& code, const char* modes) {
   code.EmitLdmxcsr(LibraryWord(modes).Plus(4));
 }
 
-// On entry the routine's address lies on the stack, then the return address and the arguments.
+// On entry eax has the routine's address.
 RelocatableCode EnterCpp(const char* name, bool isHost) {
   Assembler code(name);
-  code.EmitMovRegRM(kEax, Place::At(kEsp));
-  code.EmitMovRMReg(Place::At(kEsp), kEbp);
+  code.EmitPushReg(kEbp);
   code.EmitMovRegRM(kEbp, kEsp);
   code.EmitMovRMReg(LibraryWord(kNotedFrameName), kEbp);
 
@@ -49,7 +48,6 @@ RelocatableCode EnterCpp(const char* name, bool isHost) {
 // As EnterCpp, but the routine finds the stack as its caller left it.
 RelocatableCode EnterPlain() {
   Assembler code(kEnterPlainName);
-  code.EmitPopReg(kEax);
   code.EmitMovRMImm(LibraryWord(kNotedFrameName), 0);
   code.EmitMovRMReg(LibraryWord(kPlainCallName), kEsp);
   code.EmitMovRMReg(LibraryWord(kPlainCallName).Plus(4), kEbp);

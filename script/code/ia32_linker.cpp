@@ -23,6 +23,7 @@ class IA32Linker : public ProgramLinker {
   bool Complete() override;
 
   StringMap mStubs;                                             // for routines of the library
+  StringMap mBareRoutines;                                      // by their addresses, without one
   std::unordered_map<std::uint32_t, std::uint32_t> mHostStubs;  // by the function's address
 };
 
@@ -38,10 +39,15 @@ bool IA32Linker::LayOut(const Relocation& relocation) {
   }
   if (callee == Callee::kLibrary) {
     const std::uint32_t* const address = mRuntime.Find(name.View());
-    if (address && kind != RelocationKind::kData && !mStubs.Find(name.View())) {
-      mStubs.Add(name, mCode.Size());
-      const bool isPlain = kHasPlainCalls && IsPlainRoutine(name.View());
-      AddStub(*address, isPlain ? kEnterPlainName : kEnterLibraryName);
+    if (address && kind != RelocationKind::kData && !mStubs.Find(name.View()) &&
+        !mBareRoutines.Find(name.View())) {
+      const RoutineKind routine = kHasPlainCalls ? KindOfRoutine(name.View()) : RoutineKind::kAny;
+      if (routine == RoutineKind::kBare) {
+        mBareRoutines.Add(name, *address);
+      } else {
+        mStubs.Add(name, mCode.Size());
+        AddStub(*address, routine == RoutineKind::kPlain ? kEnterPlainName : kEnterLibraryName);
+      }
     }
     return address;
   }
@@ -49,9 +55,9 @@ bool IA32Linker::LayOut(const Relocation& relocation) {
   return mFunctions.Find(name.View());
 }
 
-// push routine; jmp entry
+// mov eax, routine; jmp entry
 void IA32Linker::AddStub(std::uint32_t routine, const char* entry) {
-  mCode.Emit8(0x68);
+  mCode.Emit8(0xB8);
   mCode.Emit32(routine);
   mCode.Emit8(0xE9);
   mCode.Emit32(*mFunctions.Find(entry) - (mCode.Size() + 4));
@@ -76,9 +82,11 @@ std::uint32_t IA32Linker::Resolve(const Relocation& relocation) const {
     case RelocationKind::kHostCall:
       return mHostStubs.at(hostAddress) - (offset + 4);
     default: {
-      const std::uint32_t function = *(isLibrary ? mStubs : mFunctions).Find(name.View());
-      return kind == RelocationKind::kCall ? function - (offset + 4)
-                                           : AddressOf(mImage.code->Data()) + function;
+      const std::uint32_t code = AddressOf(mImage.code->Data());
+      const std::uint32_t* const bare = isLibrary ? mBareRoutines.Find(name.View()) : nullptr;
+      const std::uint32_t function =
+          bare ? *bare : code + *(isLibrary ? mStubs : mFunctions).Find(name.View());
+      return kind == RelocationKind::kCall ? function - (code + offset + 4) : function;
     }
   }
 }

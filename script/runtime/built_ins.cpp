@@ -58,20 +58,20 @@ void RuntimeNilObject() {
   RaiseNewException(BuiltInClass::kNilObjectException);
 }
 
-constexpr bool kPlain = true;  // only saves time: without it, a line is right, too
+using enum RoutineKind;  // a kind only saves time: a line without one is right, too
 
 const BuiltInFunction kFunctions[] = {
-    {"Abs", "d:d", "RuntimeAbs", RoutineOf<RuntimeAbs>(), kPlain},
+    {"Abs", "d:d", "RuntimeAbs", RoutineOf<RuntimeAbs>(), kBare},
     {"Acos", "d:d", "RuntimeACos", MathOf<std::acos>()},
-    {"Asc", "i:s", "StringDBCSAsc", RoutineOf<SystemEncoding::Asc>(), kPlain},
-    {"AscB", "i:s", "StringAsc", RoutineOf<SingleByteEncoding::Asc>(), kPlain},
+    {"Asc", "i:s", "StringDBCSAsc", RoutineOf<SystemEncoding::Asc>(), kBare},
+    {"AscB", "i:s", "StringAsc", RoutineOf<SingleByteEncoding::Asc>(), kBare},
     {"Asin", "d:d", "RuntimeASin", MathOf<std::asin>()},
     {"Atan", "d:d", "RuntimeATan", MathOf<std::atan>()},
     {"Atan2", "d:dd", "RuntimeATan2", MathOf<std::atan2>()},
     {"Bin", "s:i", "RuntimeBin", RoutineOf<SingleByteEncoding::Bin>(), kPlain},
-    {"BitwiseAnd", "i:ii", "BitwiseAnd", RoutineOf<BitwiseAnd>(), kPlain},
-    {"BitwiseOr", "i:ii", "BitwiseOr", RoutineOf<BitwiseOr>(), kPlain},
-    {"BitwiseXor", "i:ii", "BitwiseXor", RoutineOf<BitwiseXor>(), kPlain},
+    {"BitwiseAnd", "i:ii", "BitwiseAnd", RoutineOf<BitwiseAnd>(), kBare},
+    {"BitwiseOr", "i:ii", "BitwiseOr", RoutineOf<BitwiseOr>(), kBare},
+    {"BitwiseXor", "i:ii", "BitwiseXor", RoutineOf<BitwiseXor>(), kBare},
     {"CDbl", "d:s", "runCDbl", RoutineOf<SystemEncoding::CDbl>()},
     {"Ceil", "d:d", "RuntimeCeil", ExactMathOf<std::ceil>()},
     {"Chr", "s:i", "StringDBCSChr", RoutineOf<SystemEncoding::Chr>(), kPlain},
@@ -85,25 +85,25 @@ const BuiltInFunction kFunctions[] = {
     {"Hex", "s:i", "RuntimeHex", RoutineOf<SingleByteEncoding::Hex>(), kPlain},
     {"Input", "s:s", "Input", RoutineOf<Input>()},
     {"InStr", "i:iss", "StringDBCSInStr", RoutineOf<SystemEncoding::InStr>(), kPlain},
-    {"InStrB", "i:iss", "StringInStr", RoutineOf<SingleByteEncoding::InStr>(), kPlain},
+    {"InStrB", "i:iss", "StringInStr", RoutineOf<SingleByteEncoding::InStr>(), kBare},
     {"InStr", "i:ss", "StringDBCSInStrFromStart", RoutineOf<SystemEncoding::InStrFromStart>(),
      kPlain},
     {"InStrB", "i:ss", "StringInStrFromStart", RoutineOf<SingleByteEncoding::InStrFromStart>(),
-     kPlain},
+     kBare},
     {"Left", "s:si", "StringDBCSLeft", RoutineOf<SystemEncoding::Left>(), kPlain},
     {"LeftB", "s:si", "StringLeft", RoutineOf<SingleByteEncoding::Left>(), kPlain},
-    {"Len", "i:s", "StringDBCSLen", RoutineOf<SystemEncoding::Len>(), kPlain},
-    {"LenB", "i:s", "StringLen", RoutineOf<SingleByteEncoding::Len>(), kPlain},
+    {"Len", "i:s", "StringDBCSLen", RoutineOf<SystemEncoding::Len>(), kBare},
+    {"LenB", "i:s", "StringLen", RoutineOf<SingleByteEncoding::Len>(), kBare},
     {"Log", "d:d", "RuntimeLog", MathOf<std::log>()},
     {"Lowercase", "s:s", "StringLCase", RoutineOf<SystemEncoding::Lowercase>(), kPlain},
     {"LTrim", "s:s", "runLTrim", RoutineOf<SystemEncoding::LTrim>(), kPlain},
-    {"Max", "d:dd", "RuntimeMax", RoutineOf<RuntimeMax>(), kPlain},
+    {"Max", "d:dd", "RuntimeMax", RoutineOf<RuntimeMax>(), kBare},
     {"Microseconds", "d:", "RuntimeMicroseconds", RoutineOf<RuntimeMicroseconds>()},
     {"Mid", "s:sii", "StringDBCSMid3", RoutineOf<SystemEncoding::Mid>(), kPlain},
     {"MidB", "s:sii", "StringMid3", RoutineOf<SingleByteEncoding::Mid>(), kPlain},
     {"Mid", "s:si", "StringDBCSMid2", RoutineOf<SystemEncoding::MidToEnd>(), kPlain},
     {"MidB", "s:si", "StringMid2", RoutineOf<SingleByteEncoding::MidToEnd>(), kPlain},
-    {"Min", "d:dd", "RuntimeMin", RoutineOf<RuntimeMin>(), kPlain},
+    {"Min", "d:dd", "RuntimeMin", RoutineOf<RuntimeMin>(), kBare},
     {"NthField", "s:ssi", "StringNthField", RoutineOf<SystemEncoding::NthField>(), kPlain},
     {"Oct", "s:i", "RuntimeOct", RoutineOf<SingleByteEncoding::Oct>(), kPlain},
     {"Pow", "d:dd", "RuntimePow", MathOf<std::pow>()},
@@ -118,7 +118,7 @@ const BuiltInFunction kFunctions[] = {
     {"Sin", "d:d", "RuntimeSin", MathOf<std::sin>()},
     {"Sqrt", "d:d", "RuntimeSqrt", ExactMathOf<std::sqrt>()},
     {"Str", "s:d", "StringStr", RoutineOf<SystemEncoding::Str>()},
-    {"StrComp", "i:ssi", "StringStrCompare", RoutineOf<SystemEncoding::StrComp>(), kPlain},
+    {"StrComp", "i:ssi", "StringStrCompare", RoutineOf<SystemEncoding::StrComp>(), kBare},
     {"Tan", "d:d", "RuntimeTan", MathOf<std::tan>()},
     {"Ticks", "i:", "RuntimeTicks", RoutineOf<RuntimeTicks>()},
     {"Titlecase", "s:s", "StringTitleCase", RoutineOf<SystemEncoding::Titlecase>(), kPlain},
@@ -152,12 +152,12 @@ const BuiltInFunction kFunctions[] = {
     {"StringValue", "s:v", "variantToString", RoutineOf<variantToString>()},
     {"BooleanValue", "b:v", "variantToBoolean", RoutineOf<variantToBoolean>()},
     // For generated code alone.
-    {nullptr, "", "RuntimeStringCompare", RoutineOf<RuntimeStringCompare>(), kPlain},
+    {nullptr, "", "RuntimeStringCompare", RoutineOf<RuntimeStringCompare>(), kBare},
     {nullptr, "", "RuntimeAddString", RoutineOf<ScriptStringConcat>(), kPlain},
     {nullptr, "", "RuntimeAppendString", RoutineOf<RuntimeAppendString>(), kPlain},
-    {nullptr, "", "RuntimeLockString", RoutineOf<RuntimeLockString>(), kPlain},
-    {nullptr, "", "RuntimeUnlockString", RoutineOf<RuntimeUnlockString>(), kPlain},
-    {nullptr, "", "RuntimeLockUnlockStrings", RoutineOf<RuntimeLockUnlockStrings>(), kPlain},
+    {nullptr, "", "RuntimeLockString", RoutineOf<RuntimeLockString>(), kBare},
+    {nullptr, "", "RuntimeUnlockString", RoutineOf<RuntimeUnlockString>(), kBare},
+    {nullptr, "", "RuntimeLockUnlockStrings", RoutineOf<RuntimeLockUnlockStrings>(), kBare},
     {nullptr, "", "RuntimeBuildString", RoutineOf<RuntimeBuildString>(), kPlain},
     {nullptr, "", "RuntimeLockObject", RoutineOf<RuntimeLockObject>()},
     {nullptr, "", "RuntimeUnlockObject", RoutineOf<RuntimeUnlockObject>()},
@@ -223,10 +223,10 @@ std::span<const BuiltInClassInfo, kBuiltInClassCount> GetBuiltInClassInfos() {
   return kClasses;
 }
 
-bool IsPlainRoutine(std::string_view linkName) {
-  return std::any_of(std::begin(kFunctions), std::end(kFunctions), [&](const auto& function) {
-    return function.isPlain && function.linkName == linkName;
-  });
+RoutineKind KindOfRoutine(std::string_view linkName) {
+  const auto function =
+      std::ranges::find(kFunctions, linkName, [](const auto& each) { return each.linkName; });
+  return function == std::end(kFunctions) ? RoutineKind::kAny : function->kind;
 }
 
 void BuildRuntimeSymbols(StringMap& symbols) {

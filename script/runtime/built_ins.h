@@ -8,6 +8,16 @@
 #include "script/base/name_map.h"
 #include "script/runtime/run_context.h"
 
+// What a routine needs between itself and generated code; see ia32_glue.h.
+enum class RoutineKind : std::uint8_t {
+  kAny,
+  // It raises no exception but RaiseOutOfMemory, reaches neither the host nor code of the program,
+  // and computes nothing for which the standard library could want an aligned stack. So it needs no
+  // frame.
+  kPlain,
+  kBare,  // a plain one that needs no memory, either, and so raises nothing
+};
+
 // `types` has the result and then, behind a colon, the parameters:
 //   b Boolean  i Integer  d Double  s String  c Color  o Object  v Variant  a array of any kind
 //   - no result
@@ -16,10 +26,7 @@ struct BuiltInFunction {
   const char* types;
   const char* linkName;
   const void* routine;
-  // It raises no exception but RaiseOutOfMemory, reaches neither the host nor code of the program,
-  // and computes nothing for which the standard library could want an aligned stack. So it needs no
-  // frame between itself and generated code; see ia32_glue.h.
-  bool isPlain = false;
+  RoutineKind kind = RoutineKind::kAny;
 };
 
 std::span<const BuiltInFunction> GetBuiltInFunctions();
@@ -34,7 +41,7 @@ struct BuiltInClassInfo {
 // In the order of BuiltInClass.
 std::span<const BuiltInClassInfo, kBuiltInClassCount> GetBuiltInClassInfos();
 
-bool IsPlainRoutine(std::string_view linkName);
+RoutineKind KindOfRoutine(std::string_view linkName);
 
 // Every routine's address by its link name.
 void BuildRuntimeSymbols(StringMap& symbols);
