@@ -9,6 +9,9 @@
 #include <vector>
 
 #include "host/host_fixture.h"
+#ifndef __SANITIZE_ADDRESS__
+#include "heap_limit.h"
+#endif
 
 namespace {
 
@@ -136,5 +139,13 @@ TEST_F(MemoryBlockTest, NothingOutsideIsTouched) {
   EXPECT_EQ(Part(block, 0, kSize), Part(NewBlock(), 0, kSize));
   EXPECT_EQ(Part(small, 0, 8), (Bytes{0, 0, 0, 0, 4, 5, 6, 7}));
 }
+
+#ifndef __SANITIZE_ADDRESS__
+TEST_F(MemoryBlockTest, TextsForWhichThereIsNoMemory) {
+  const host::Object block = NewBlock(1 << 20);
+  const HeapLimit limit(1 << 19);
+  EXPECT_EQ(Raised([&] { block.Call("GetString", 0, 1 << 20); }), "OutOfMemoryException: ");
+}
+#endif
 
 }  // namespace

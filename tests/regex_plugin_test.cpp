@@ -4,6 +4,9 @@
 #include <string>
 
 #include "host/host_fixture.h"
+#ifndef __SANITIZE_ADDRESS__
+#include "heap_limit.h"
+#endif
 
 namespace {
 
@@ -154,6 +157,16 @@ TEST_F(RegExTest, EvilPatternOnAMillionCharacters) {
   EXPECT_TRUE(regEx.Call("Search", target).IsNil());
   EXPECT_EQ(regEx.Call("Replace", target).AsString(), target);
 }
+
+#ifndef __SANITIZE_ADDRESS__
+TEST_F(RegExTest, TextsForWhichThereIsNoMemory) {
+  const host::Object match =
+      NewRegEx("a+", "$0$0").Call("Search", std::string(1 << 20, 'a')).AsObject();
+  const HeapLimit limit(1 << 19);
+  EXPECT_EQ(Raised([&] { match.Call("SubExpressionString", 0); }), "OutOfMemoryException: ");
+  EXPECT_EQ(Raised([&] { match.Call("Replace"); }), "OutOfMemoryException: ");
+}
+#endif
 
 TEST(RegExRegistration, NeedsHost35) {
   for (double version : {3.4, 3.5}) {

@@ -86,7 +86,10 @@ void SetBool(HostObject* block, std::int32_t offset, HostBoolean value) {
 
 HostString* GetString(HostObject* block, std::int32_t offset, std::int32_t numBytes) {
   const std::uint8_t* bytes = BytesAt(block, offset, numBytes);
-  return bytes ? KeskBuildString(reinterpret_cast<const char*>(bytes), numBytes) : nullptr;
+  if (!bytes) return nullptr;
+  HostString* const string = KeskBuildString(reinterpret_cast<const char*>(bytes), numBytes);
+  if (!string && numBytes > 0) RaiseHostException("OutOfMemoryException");
+  return string;
 }
 
 void SetString(HostObject* block, HostString* string, std::int32_t offset) {

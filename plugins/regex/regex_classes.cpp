@@ -111,6 +111,13 @@ auto Guarded(Action action) -> decltype(action()) {
   }
 }
 
+// A copy of the text, or zeros to be filled in place if it is null.
+HostString* NewString(const char* text, std::size_t length) {
+  HostString* const string = KeskBuildString(text, length);
+  if (!string && length > 0) throw std::bad_alloc();
+  return string;
+}
+
 // RegExOptions
 
 void FreeCompiledPattern(RegExData* regEx) {
@@ -246,8 +253,7 @@ HostString* ReplaceInTarget(RegExData& regEx) {
                        regEx.SearchStartPosition, TextOf(regEx.ReplacementPattern),
                        LineEndChar(options.lineEndType), options.ReplaceAllMatches);
     if (replaced) {
-      HostString* text = KeskBuildString(replaced->text.data(), replaced->text.size());
-      if (!text && !replaced->text.empty()) throw std::bad_alloc();
+      HostString* text = NewString(replaced->text.data(), replaced->text.size());
       Release(regEx.targetString);
       regEx.targetString = text;
       regEx.SearchStartPosition = replaced->position;
@@ -306,7 +312,7 @@ HostString* ExpandMatchReplacement(HostObject* instance, HostString* replacement
   const MatchedText matched{target.data(), match.offsets, match.SubExpressionCount,
                             target.substr(0, match.offsets[0]), target.substr(match.offsets[1])};
   return Guarded([&] {
-    HostString* expansion = KeskBuildString(nullptr, ReplacementLength(pattern, matched));
+    HostString* expansion = NewString(nullptr, ReplacementLength(pattern, matched));
     if (expansion) {
       WriteReplacement(expansion->buffer + 1, pattern, matched, LineEndChar(currentLineEndType));
     }
@@ -334,8 +340,10 @@ HostString* SubExpressionString(HostObject* instance, std::int32_t number) {
   const RegExMatchData& match = MatchOf(instance);
   const int start = match.offsets[2 * number];
   if (start < 0) return nullptr;  // took no part
-  return KeskBuildString(HostStringText(match.targetString) + start,
-                         match.offsets[2 * number + 1] - start);
+  return Guarded([&] {
+    return NewString(HostStringText(match.targetString) + start,
+                     match.offsets[2 * number + 1] - start);
+  });
 }
 
 std::int32_t SubExpressionStart(HostObject* instance, std::int32_t number) {
