@@ -212,6 +212,7 @@ TEST_F(ConsoleTest, RunsScripts) {
   EXPECT_EQ(RunScript("Print \"Gösta\" + Chr(10) + Input(\"Who? \")", "Selma Lagerlöf\n"),
             "Who? Gösta\nSelma Lagerlöf\n");
   EXPECT_EQ(RunScript("Print \"[\" + Input(\"\") + \"]\""), "[]\n");
+  EXPECT_EQ(RunScript("Print \"[\" + Input(\"\") + \"]\"", "yes\r\n"), "[yes]\n");
   EXPECT_EQ(RunScript("Print Input(\"? \")", "↯\nyes\n"),
             "? Texts can't hold the character ↯: they are Western European (code page 1252).\n"
             "? yes\n");

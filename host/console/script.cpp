@@ -84,6 +84,7 @@ std::string Ask(const std::string& prompt) {
     std::fflush(stdout);
     std::string answer;
     if (!std::getline(std::cin, answer)) CountMissingAnswer();
+    if (answer.ends_with('\r')) answer.pop_back();  // the line ended with CR LF
     try {
       return ToDatabase(answer);
     } catch (const std::runtime_error& error) {
