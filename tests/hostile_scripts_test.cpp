@@ -468,6 +468,15 @@ Next)";
   EXPECT_EQ(player.printed, "!kept;!kept;!kept;");
 }
 
+TEST_F(HostileScriptTest, KeepsItsSourceWhereThereIsNoMemoryForAnother) {
+  const Object script = host.New("KsScript");
+  script.Set("Source", "Print \"a\"");
+  const Value longSource = std::string(1 << 20, ' ');
+  const HeapLimit limit(1 << 19);
+  EXPECT_EQ(Raised([&] { script.Set("Source", longSource); }), "OutOfMemoryException: ");
+  EXPECT_EQ(script.Get("Source").AsString(), "Print \"a\"");
+}
+
 // A program for whose exceptions there is no memory doesn't begin.
 TEST_F(HostileScriptTest, BeginsNothingWhereThereIsNoMemory) {
   const char* const source = R"(

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstring>
 #include <iterator>
+#include <new>
 #include <utility>
 
 #include "glue/host_services.h"
@@ -159,10 +160,14 @@ void SetSource(HostObject* instance, std::uint32_t, HostString* source) {
   KsScriptData& data = DataOf(instance);
   if (RefuseWhileRunning(data)) return;
   Reset(instance);
+  try {
+    data.engine->SetSource(
+        {HostStringText(source), static_cast<std::size_t>(HostStringLength(source))});
+  } catch (const std::bad_alloc&) {
+    return RaiseHostException("OutOfMemoryException");
+  }
   KeskLockString(source);
   KeskUnlockString(std::exchange(data.Source, source));
-  data.engine->SetSource(
-      {HostStringText(source), static_cast<std::size_t>(HostStringLength(source))});
 }
 
 void SetContext(HostObject* instance, std::uint32_t, HostObject* context) {

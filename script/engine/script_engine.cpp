@@ -57,6 +57,7 @@ ScriptEngine::ScriptEngine() = default;
 ScriptEngine::~ScriptEngine() = default;
 
 void ScriptEngine::SetSource(std::string_view text) {
+  mSource.reserve(text.size() + 1);  // if it fails, everything stays as it is
   DiscardProgram();
   mSource = text;
   mSource += '\n';
