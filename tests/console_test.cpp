@@ -138,7 +138,7 @@ TEST_F(ConsoleTest, ForgetsAStatementThatIsGivenUpAtThePrompt) {
   tcgetattr(terminal, &settings);
   settings.c_lflag &= ~ICANON;  // leaves Ctrl-D to the program, though it hasn't begun
   tcsetattr(terminal, TCSANOW, &settings);
-  const std::string typed = "delete from Book\n\x04select Year from Book;\n\x04";
+  const std::string typed = "delete from Book\n\x04select Year from Book;\nQUIT ;\n;\n\x04";
   ASSERT_EQ(write(terminal, typed.data(), typed.size()), static_cast<ssize_t>(typed.size()));
   int status = 0;
   waitpid(Start({path}, ""), &status, 0);
@@ -149,6 +149,7 @@ TEST_F(ConsoleTest, ForgetsAStatementThatIsGivenUpAtThePrompt) {
   for (ssize_t size; (size = read(terminal, shown, sizeof shown)) > 0;) output.append(shown, size);
   close(terminal);
   EXPECT_NE(output.find("\r\n1903\r\n(1 row)"), output.npos) << output;
+  EXPECT_EQ(output.find("no command"), output.npos) << output;  // QUIT, whatever its case
 }
 
 TEST_F(ConsoleTest, TellsWhenChangesBeforeAnErrorAreLost) {

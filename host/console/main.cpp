@@ -2,6 +2,7 @@
 
 #include <editline/readline.h>
 #include <fcntl.h>
+#include <strings.h>
 #include <unistd.h>
 
 #include <clocale>
@@ -85,9 +86,12 @@ void RunPrompt(console::Database& database) {
     std::optional<std::string> line = AskForLine(isContinued ? "  ... " : "kesk> ");
     if (!line) std::printf("\n");
     isGivenUp = !line && isContinued;
-    if (isContinued) return line;
-    if (line == "quit" || line == "quit;" || line == "exit" || line == "exit;") return {};
-    return line == "help" ? "help;" : line;
+    if (isContinued || !line) return line;
+    std::string word = *line;
+    std::erase_if(word, [](char c) { return c == ' ' || c == ';'; });
+    const auto is = [&](const char* wanted) { return strcasecmp(word.c_str(), wanted) == 0; };
+    if (is("quit") || is("exit")) return {};
+    return is("help") ? "help;" : line;
   });
   while (const std::optional<std::string> statement = reader.Next()) {
     if (isGivenUp) continue;
