@@ -203,8 +203,10 @@ void FBL_DataBase::OpenFiles(const char* path, const char* password) {
   FBL_FileWin file(description);
   file.Open();  // tells what is wrong with the path
   file.Close();
-  // The undo log must wait for the data: it can be played back only once.
   const auto peeked = FBL_DataFile::PeekHeader(description);
+  // Without a sound header, only an undo log can make a database of the file. Others get no log.
+  if (!peeked && !Log::Exists(paths)) throw xFBL_DataFileError();
+  // The undo log must wait for the data: it can be played back only once.
   if (peeked && HasFile(peeked->storageMode, Log::kData) &&
       !platform::FileExists(paths[Log::kData])) {
     throw xFBL_Exception(kErrorFileNotFound);

@@ -71,6 +71,10 @@ struct FBL_UndoLog::Header {
   bool isValid = false;
 };
 
+bool FBL_UndoLog::Exists(const Paths& containers) {
+  return platform::FileExists(PathFor(containers[kDescription]));
+}
+
 FBL_UndoLog::FBL_UndoLog(Paths containers)
     : mContainers(std::move(containers)),
       mPath(PathFor(mContainers[kDescription])),

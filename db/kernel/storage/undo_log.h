@@ -23,6 +23,7 @@ class FBL_UndoLog {
   static constexpr u32 kRoles = 4;
   using Paths = std::array<std::string, kRoles>;  // of the containers, whether they exist or not
 
+  static bool Exists(const Paths& containers);
   explicit FBL_UndoLog(Paths containers);  // throws 32 when the database is in use
   FBL_UndoLog(const FBL_UndoLog&) = delete;
   FBL_UndoLog& operator=(const FBL_UndoLog&) = delete;

@@ -205,6 +205,13 @@ TEST_F(UndoLogTest, ADamagedOrForeignLogDoesNoHarm) {
   EXPECT_EQ(mOwnFolder.ReadFiles().at("test.dat").size(), 5 * 1024u);
 }
 
+TEST_F(UndoLogTest, LeavesNothingBesideAFileThatIsNoDatabase) {
+  const Files letter = {{"test.ydb", "Dear all, this is a letter and holds no records whatever."}};
+  mOwnFolder.WriteFiles(letter);
+  EXPECT_EQ(Open(), kErrorDataFile);
+  EXPECT_TRUE(mOwnFolder.ReadFiles() == letter);
+}
+
 // Its extensions may have been set only later, or its disk may not have been there yet.
 TEST_F(UndoLogTest, WaitsForAMissingContainer) {
   Files files = mKilled;
