@@ -1,4 +1,5 @@
-// docs/classes.md against the system: its examples run, and it names whatever scripts can use.
+// docs/classes.md against the system: its examples run, and it names whatever scripts can use. The
+// examples of docs/regex-and-memory.md run, too.
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -23,6 +24,19 @@ TEST_F(DatabaseTest, DoesWhatThePageOfClassesShows) {
     examples = RunExamples(kPage, [&](const std::string& example) { return script.Run(example); });
   }
   std::filesystem::current_path(before);
+  EXPECT_NE(examples.shown, "");
+  EXPECT_EQ(examples.run, examples.shown);
+}
+
+TEST_F(HostTest, DoesWhatThePageOfTheSmallPlugInsShows) {
+  host.Load("KSRegEx350");
+  host.Load("plugin");
+  PageExamples examples;
+  {
+    ExampleScript script(host);
+    examples = RunExamples(KESK_SOURCE "/docs/regex-and-memory.md",
+                           [&](const std::string& example) { return script.Run(example); });
+  }
   EXPECT_NE(examples.shown, "");
   EXPECT_EQ(examples.run, examples.shown);
 }

@@ -259,7 +259,12 @@ void ExampleScript::RunAssignmentOrCall() {
   mRest = target.substr(0, dot);
   const host::Object object = Expression().AsObject();
   mRest = target.substr(dot + 1);
-  object.Set(Take(), value);
+  const std::string member = Take();
+  if (const std::vector<host::Value> index = Arguments(); !index.empty()) {
+    object.Assign(member, index[0], value);
+  } else {
+    object.Set(member, value);
+  }
 }
 
 // ---- Expressions
@@ -268,7 +273,7 @@ host::Value ExampleScript::Expression() {
   if (Accept("Not")) return !Expression().AsBoolean();
   const host::Value left = Sum();
   if (Accept("=")) return TextOf(left) == TextOf(Sum());
-  if (Accept("<>")) return TextOf(left) != TextOf(Sum());
+  if (Accept("<>")) return Accept("Nil") ? !left.IsNil() : TextOf(left) != TextOf(Sum());
   return left;
 }
 
