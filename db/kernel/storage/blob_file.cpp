@@ -87,7 +87,7 @@ void FBL_BLOBFile::ReadFileHeader() {
   mFreedHead = LoadStored<u32>(header + 4, IsSwapped());
   if (segmentSize == 0 && IsEmpty()) {
     if (IsReadOnly()) return;
-    WriteFileHeader();
+    WriteFileHeader(0);
     SetLength(kFileHeaderSize);
     return;
   }
@@ -142,12 +142,13 @@ void FBL_BLOBFile::WriteSegment(const Segment& segment) {
   Write(header, sizeof header);
 }
 
-void FBL_BLOBFile::WriteFileHeader() {
+void FBL_BLOBFile::WriteFileHeader(u32 freedHead) {
   u8 header[kUsedHeaderSize] = {};
   StoreStored<u32>(header, mSegmentSize, IsSwapped());
-  StoreStored<u32>(header + 4, mFreedHead, IsSwapped());
+  StoreStored<u32>(header + 4, freedHead, IsSwapped());
   SetPosition(0);
   Write(header, sizeof header);
+  mFreedHead = freedHead;
 }
 
 // ---- Values
@@ -241,15 +242,16 @@ void FBL_BLOBFile::LinkSegments(const std::vector<u32>& numbers, u32 first, u32 
   }
 }
 
-// Writes the headers of a value's first and last segment, which may be the same one.
-void FBL_BLOBFile::WriteSize(Segment first, Segment last, u32 size) {
-  if (first.number == last.number) {
-    first = last;
-  } else {
-    WriteSegment(last);
-  }
+// Writes the headers of a value's first and last segment, which may be the same one. Between the
+// two writes the value has all segments that it needs: one may fail.
+void FBL_BLOBFile::WriteSize(Segment first, const Segment& last, u32 size) {
+  const bool isOne = first.number == last.number;
+  const bool isGrowing = size > first.valueSize;
+  if (isOne) first = last;
   first.valueSize = size;
+  if (!isOne && isGrowing) WriteSegment(last);
   WriteSegment(first);
+  if (!isOne && !isGrowing) WriteSegment(last);
 }
 
 void FBL_BLOBFile::Grow(const Segment& first, u32 size) {
@@ -392,6 +394,9 @@ void FBL_BLOBFile::SetUncompressedSize(u32 first, u32 size) {
 }
 
 // ---- Free segments
+//
+// A link between two of them is changed after both are read. Reading can fail on a full disk, when
+// the cache must make room; what was just read is in the cache, where writing needs none.
 
 // False when the link to it is damaged. What hangs behind such a link is neither used nor lost:
 // RepairFreedChain takes care of it.
@@ -416,15 +421,18 @@ std::vector<u32> FBL_BLOBFile::TakeSegments(u32 count) {
   if (numbers.size() < count) {
     AppendNewSegments(numbers, count - static_cast<u32>(numbers.size()), next == 0);
   }
-  if (hasTaken) {
-    mFreedHead = next;
-    WriteFileHeader();
-    if (ReadFreed(next, freed)) {
-      freed.first = 0;
-      WriteSegment(freed);
-    }
-  }
+  if (hasTaken) SetFreedHead(next, next, 0);
   return numbers;
+}
+
+// Lets the chain of freed segments begin with that one, and corrects the back link of another.
+void FBL_BLOBFile::SetFreedHead(u32 head, u32 corrected, u32 backLink) {
+  Segment segment;
+  const bool isFreed = ReadFreed(corrected, segment);
+  WriteFileHeader(head);
+  if (!isFreed) return;
+  segment.first = backLink;
+  WriteSegment(segment);
 }
 
 void FBL_BLOBFile::AppendNewSegments(std::vector<u32>& numbers, u32 count, bool mayTakeBlank) {
@@ -450,28 +458,23 @@ void FBL_BLOBFile::FreeSegments(const std::vector<u32>& numbers) {
     segment.first = i != 0 ? numbers[i - 1] : 0;
     WriteSegment(segment);
   }
-  if (Segment head; ReadFreed(mFreedHead, head)) {
-    head.first = numbers.back();
-    WriteSegment(head);
-  }
-  mFreedHead = numbers.front();
+  SetFreedHead(numbers.front(), mFreedHead, numbers.back());
   TrimFreeTail();
-  WriteFileHeader();
 }
 
 // Takes a segment out of the chain of freed ones. False when its links are damaged.
 bool FBL_BLOBFile::Unlink(const Segment& freed) {
-  Segment before, after;
   if (freed.number == mFreedHead) {
-    mFreedHead = freed.next;
-  } else if (freed.first != 0) {
-    if (!ReadFreed(freed.first, before) || before.next != freed.number) return false;
-    before.next = freed.next;
-    WriteSegment(before);
-  } else {
-    return freed.next == 0;  // blank: never used, so not in the chain
+    SetFreedHead(freed.next, freed.next, 0);
+    return true;
   }
-  if (ReadFreed(freed.next, after)) {
+  if (freed.first == 0) return freed.next == 0;  // blank: never used, so not in the chain
+  Segment before, after;
+  if (!ReadFreed(freed.first, before) || before.next != freed.number) return false;
+  const bool hasNext = ReadFreed(freed.next, after) && after.first == freed.number;
+  before.next = freed.next;
+  WriteSegment(before);
+  if (hasNext) {
     after.first = before.number;
     WriteSegment(after);
   }
@@ -495,14 +498,14 @@ u32 FBL_BLOBFile::FindFirstFreeSegment() {
 }
 
 void FBL_BLOBFile::RepairFreedChain() {
-  if (mFreedHead > SegmentsInFile()) mFreedHead = FindFirstFreeSegment();
+  if (mFreedHead > SegmentsInFile()) WriteFileHeader(FindFirstFreeSegment());
   FBL_BitSet seen(SegmentsInFile());
   Segment before, segment;
   for (u32 number = mFreedHead; number != 0; number = segment.next) {
     if (seen.Include(number) || !ReadFreed(number, segment)) {
       // The chain can't go on here.
       if (before.number == 0) {
-        mFreedHead = 0;
+        WriteFileHeader(0);
       } else {
         before.next = 0;
         WriteSegment(before);
@@ -517,7 +520,6 @@ void FBL_BLOBFile::RepairFreedChain() {
     before = segment;
   }
   TrimFreeTail();
-  WriteFileHeader();
 }
 
 void FBL_BLOBFile::FreeOthers(const FBL_BitSet& used) {

@@ -60,7 +60,7 @@ class FBL_BLOBFile : public FBL_EmbededFile {
   Segment ReadSegment(u32 number);
   void WriteSegment(const Segment& segment);
   void ReadFileHeader();
-  void WriteFileHeader();
+  void WriteFileHeader(u32 freedHead);
 
   // Values.
   Segment ReadFirst(u32 first);
@@ -72,7 +72,7 @@ class FBL_BLOBFile : public FBL_EmbededFile {
   u32 NewChain(u32 size);
   void Grow(const Segment& first, u32 size);
   void Shrink(const Segment& first, u32 size);
-  void WriteSize(Segment first, Segment last, u32 size);
+  void WriteSize(Segment first, const Segment& last, u32 size);
   template <class Writer>
   u32 WriteResized(u32 first, u32 size, Writer write);
 
@@ -81,6 +81,7 @@ class FBL_BLOBFile : public FBL_EmbededFile {
   std::vector<u32> TakeSegments(u32 count);
   void AppendNewSegments(std::vector<u32>& numbers, u32 count, bool mayTakeBlank);
   void LinkSegments(const std::vector<u32>& numbers, u32 first, u32 index, u32 valueSize);
+  void SetFreedHead(u32 head, u32 corrected, u32 backLink);
   void FreeSegments(const std::vector<u32>& numbers);
   bool Unlink(const Segment& freed);
   void TrimFreeTail();

@@ -220,6 +220,9 @@ TEST_F(BLOBFileTest, AFailingWriteLeavesTheValueAsLongAsItWas) {
   const u32 hole = Store(std::string(500, 'c'));
   const u32 last = Store("last");
   mFile->DeleteChain(hole);
+  mFile->writesLeft = 1;
+  EXPECT_EQ(CodeOf([&] { Store(value); }), platform::kDiskFull);
+  EXPECT_EQ(mFile->GetFreedHead(), hole);
   int failures = 0;
   for (u32 n = 1;; ++n) {
     mFile->writesLeft = n;
@@ -239,6 +242,26 @@ TEST_F(BLOBFileTest, AFailingWriteLeavesTheValueAsLongAsItWas) {
   }
   EXPECT_GT(failures, 10);
   EXPECT_EQ(Load(first), value + more);
+}
+
+TEST_F(BLOBFileTest, AValueThatCantBeShortenedOrDeletedDoesNoHarm) {
+  Make();
+  const std::string value(300, 'a');
+  const u32 first = Store(value);
+  const u32 hole = Store(value);
+  const u32 middle = Store("middle");
+  const u32 last = Store(value);
+  mFile->writesLeft = 2;
+  EXPECT_EQ(CodeOf([&] { mFile->SetChainSize(first, 200); }), platform::kDiskFull);
+  EXPECT_EQ(Load(first), value.substr(0, 200));
+
+  mFile->DeleteChain(hole);
+  mFile->writesLeft = 4;  // its three segments are written, but not the start of the chain
+  EXPECT_EQ(CodeOf([&] { mFile->DeleteChain(last); }), platform::kDiskFull);
+  mFile->DeleteChain(middle);
+  FBL_String report;
+  FBL_BitSet used(mFile->SegmentsInFile());
+  EXPECT_TRUE(mFile->CheckFreedChain(report, true, used)) << report.CString();
 }
 
 TEST_F(BLOBFileTest, CopiesAndImportsByteForByte) {
