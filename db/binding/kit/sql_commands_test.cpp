@@ -355,8 +355,10 @@ TEST_F(SqlCommandsTest, OneReadOnlyFileMakesTheDatabaseReadOnly) {
         [&] { field.ClearFlags(kNullable); },
     };
     for (const auto& change : changes) EXPECT_EQ(CodeOf(change), 605) << extension;
-    auto cursor = database->OpenCursor("select b from t");
-    CodeOf([&] { cursor->GetField(1)->GetKernel()->SetFromText("z"); });
+    auto cursor = database->OpenCursor("select a, b from t");
+    const auto set = [&](u32 column) { cursor->GetField(column)->GetKernel()->SetFromText("7"); };
+    EXPECT_EQ(CodeOf([&] { set(2); }), platform::kAccessDenied) << extension;
+    set(1);
     EXPECT_EQ(CodeOf([&] { EXPECT_FALSE(cursor->GetKernel().UpdateRecord()); }), 0) << extension;
     cursor = nullptr;
     EXPECT_EQ(Select("select a, b from t where a < 9 and c > 4 order by b"), Rows{"1 x"});

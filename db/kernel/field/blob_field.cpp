@@ -248,10 +248,9 @@ u32 BF_BLOB::NewStream(const void* bytes, u32 length) {
 }
 
 // The chain to change in place: the own unsaved one, or that of the record. The index still needs
-// the record's old text, so there the changes go into a copy. So they do in a read-only database,
-// which refuses that.
+// the record's old text, so there the changes go into a copy.
 u32 BF_BLOB::GetEditableChain() {
-  if (!mIsUnsaved && ((GetFlags() & kIndexed) || GetBlobFile()->IsReadOnly())) {
+  if (!mIsUnsaved && (GetFlags() & kIndexed)) {
     Hold(GetBlobFile()->CopyChain(*GetBlobFile(), mNumber));
   }
   return mNumber;

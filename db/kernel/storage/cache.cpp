@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "db/kernel/base/error.h"
+#include "platform/error.h"
 #include "platform/system_info.h"
 
 namespace {
@@ -312,6 +313,8 @@ void FBL_Cache::MarkBlockDirty(FBL_Block& block, u64 offset, u32 length) {
     Write(file, offset, length, block.Data() + low);
     return;
   }
+  // It could never be written back, nor make room for others.
+  if (!block.mDirty && file.IsReadOnly()) throw xFBL_Exception(platform::kAccessDenied);
 
   if (file.mOpenCount != 0) {
     if (block.mOffset > file.mLength) {

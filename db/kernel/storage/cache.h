@@ -118,6 +118,7 @@ class FBL_Cache {
   u32 Write(FBL_File& file, u64 offset, u32 count, const void* source);
 
   // For who changed a block's data in place: the range, in file offsets, must lie in the block.
+  // Throws 5 for a read-only file, as Write does.
   void MarkBlockDirty(FBL_Block& block, u64 offset, u32 length);
 
   void MoveToFront(FBL_Block& block);  // most recently used

@@ -89,7 +89,7 @@ class FBL_EmbededFile : public FBL_File {
   // only one of the two.
   void ReplaceFile(FBL_EmbededFile& replaced);
 
-  bool IsReadOnly() const;
+  bool IsReadOnly() const override;
   FBL_DataFile& GetContainer() const { return *mContainer; }
 
   // True when the container's stored integers have the other byte order than this machine.

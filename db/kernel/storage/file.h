@@ -41,6 +41,7 @@ class FBL_File : public FBL_BlockLocker {
   virtual void Close() = 0;
   bool IsOpen() const { return mOpenCount != 0; }
   virtual bool IsEmpty() { return GetLength() == 0; }
+  virtual bool IsReadOnly() const { return false; }
 
   // At the position, which moves on. All bytes or -39.
   u32 Read(void* buffer, u32 count);

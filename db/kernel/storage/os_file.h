@@ -36,7 +36,7 @@ class FBL_FileWin : public FBL_File {
 
   void CreateOSFile();  // replaces a file of that name by an empty one, left closed
   virtual bool Exists();
-  bool IsReadOnly() { return mReadOnly; }  // as found at Open
+  bool IsReadOnly() const override { return mReadOnly; }  // as found at Open
   FBL_String GetPath() const { return mPath; }
 
   enum SeekFrom : u8 { kFromStart = 0, kFromPosition = 1, kFromEnd = 2 };

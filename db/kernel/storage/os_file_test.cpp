@@ -85,12 +85,10 @@ TEST_F(OsFileTest, ReportsTheSystemsNumbers) {
   chmod(mPath.c_str(), 0444);
   mFile.Open();
   EXPECT_TRUE(mFile.IsReadOnly());
-  mFile.Write("x", 1);
-  EXPECT_EQ(CodeOf([&] { mFile.Flush(); }), 5);
+  EXPECT_EQ(CodeOf([&] { mFile.Write("x", 1); }), 5);
+  mFile.Flush();  // nothing waits for it
   mFile.Close();
   chmod(mPath.c_str(), 0644);
-  mFile.Flush();  // which the data has waited for
-  EXPECT_EQ(StoredLength(), 1u);
 
   other.Delete();
   EXPECT_FALSE(other.Exists());
