@@ -355,6 +355,7 @@ TEST_F(SqlCommandsTest, OneReadOnlyFileMakesTheDatabaseReadOnly) {
         [&] { field.ClearFlags(kNullable); },
     };
     for (const auto& change : changes) EXPECT_EQ(CodeOf(change), 605) << extension;
+    EXPECT_EQ(CodeOf([&] { field.ChangeEncryption(nullptr, Key("k")); }), platform::kAccessDenied);
     auto cursor = database->OpenCursor("select a, b from t");
     const auto set = [&](u32 column) { cursor->GetField(column)->GetKernel()->SetFromText("7"); };
     EXPECT_EQ(CodeOf([&] { set(2); }), platform::kAccessDenied) << extension;

@@ -3,6 +3,7 @@
 #include "db/kernel/base/error.h"
 #include "db/kernel/field/base_field.h"
 #include "db/kernel/field/field_items.h"
+#include "platform/error.h"
 
 FBL_EmbededFile* FBL_FieldFiles::GetEncipheredFile() const {
   const FBL_ValueForm form = FormOf(mField.GetTypeCode());
@@ -67,8 +68,10 @@ void FBL_FieldFiles::ChangeEncryption(const FBL_KeyHandle& oldKey, const FBL_Key
       (!current || !AreSameCipher(current, CreateCipher(kBlowfish, oldKey, true)))) {
     throw xFBL_WrongEncryptionKey();
   }
+  FBL_DataBase* const database = mField.GetStoredDataBase();
+  if (database && database->IsReadOnly()) throw xFBL_Exception(platform::kAccessDenied);
   const FBL_CipherHandle encryptor = CreateCipher(kBlowfish, newKey, false);
-  FBL_WholeChange change(mField.GetStoredDataBase());
+  FBL_WholeChange change(database);
   ReplaceCiphers(current, encryptor, CreateCipher(kBlowfish, newKey, true));
 
   if (!mField.MayStoreItems()) return;

@@ -395,6 +395,7 @@ void FBL_DataFile::OnFlushed() {
 }
 
 u32 FBL_DataFile::WriteAt(const void* buffer, u64 position, u32 count) {
+  RequireWritable();
   if (mUndoLog) {
     mUndoLog->RequireAccepting();
     // Waiting for the disk takes long, so as much as possible is saved before.
