@@ -468,6 +468,45 @@ TEST_F(InterruptionTest, OpeningCanBeInterruptedToo) {
   }
 }
 
+// A full disk can't fill holes of the files. What is as it was flushed may lie in one.
+TEST_F(InterruptionTest, GoingBackToTheLastFlushNeedsNoRoom) {
+  Build();
+  Run("insert into City values ('Ulm', 9, '" + LongText(9000) + "x')");
+  database->GetKernel().Flush();
+  const std::string saved = Describe(*database);
+  Run("delete from City where Zip = 9");
+  Run("insert into City values ('Ulm', 9, '" + LongText(9000) + "y')");
+  for (FBL_DataFile* const file :
+       {database->GetKernel().GetDataFile(), database->GetKernel().GetBLOBFile()}) {
+    file->Flush();
+  }
+  const Files killed = ownFolder.ReadFiles();
+  database->Close();
+  ownFolder.WriteFiles(killed);
+
+  int refused = 0;
+  WatchedDisk disk{folder, [&](const DiskChange& change) {
+                     if (change.kind != DiskChange::kWrite) return true;
+                     const std::string& file = killed.at(change.file);
+                     constexpr size_t kUnit = 1024;
+                     for (size_t at = 0; at < change.bytes.size(); at += kUnit) {
+                       const std::string unit = change.bytes.substr(at, kUnit);
+                       if (file.compare(change.offset + at, unit.size(), unit) != 0) continue;
+                       ++refused;
+                       return false;
+                     }
+                     return true;
+                   }};
+  watchedDisk = &disk;
+  {
+    FBL_UndoLog log({Path(), folder + "/test.dat", folder + "/test.ind", folder + "/test.blb"});
+    EXPECT_TRUE(log.PlayBack());
+  }
+  watchedDisk = nullptr;
+  EXPECT_GT(refused, 0);
+  CheckLeft({saved});
+}
+
 TEST_F(InterruptionTest, OpensWithoutRoomForALog) {
   Build();
   const std::string saved = Describe(*database);

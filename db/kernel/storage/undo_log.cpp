@@ -63,6 +63,27 @@ std::string PathFor(const std::string& description) {
   return (path.empty() ? description : path.string()) + ".undo";
 }
 
+// A full disk can't fill a hole of the file, where the right bytes may be already. Elsewhere they
+// are written all the same: what is read may not have reached the disk.
+void Restore(platform::OsFile& file, u64 offset, std::span<const u8> bytes) {
+  const u32 size = static_cast<u32>(bytes.size());
+  try {
+    file.WriteAt(offset, bytes.data(), size);
+  } catch (const platform::Error& error) {
+    if (error.code != platform::kDiskFull) throw;
+    if (size > kUnit) {
+      for (u32 at = 0; at < size; at += kUnit) {  // only a part of it may lie in a hole
+        Restore(file, offset + at, bytes.subspan(at, std::min(kUnit, size - at)));
+      }
+      return;
+    }
+    u8 present[kUnit];
+    const bool isThere = file.ReadAt(offset, present, size) == size &&
+                         std::equal(bytes.begin(), bytes.end(), present);
+    if (!isThere) throw;
+  }
+}
+
 }  // namespace
 
 struct FBL_UndoLog::Header {
@@ -196,7 +217,7 @@ void FBL_UndoLog::RestoreContainers(u32 number) const {
     if (IsGone(role)) return;
     OsFile& file = files[role];
     if (!file.IsOpen()) file = OsFile::Open(mContainers[role], OsFile::Access::kReadWrite);
-    file.WriteAt(offset, bytes.data(), static_cast<u32>(bytes.size()));
+    Restore(file, offset, bytes);
   });
   for (OsFile& file : files) {
     if (file.IsOpen()) file.Sync();
