@@ -99,6 +99,7 @@ void ExpectEqual(OBL_DataBase& expected, OBL_DataBase& found) {
 
 TEST_F(DumpTest, SQL) {
   EXPECT_EQ(Dump(kDumpSQL), "# Yolvane dump \n#" + std::string(50, '-') + "\n\n");
+  Create("Without fields", {});
   Object& people = Create("People", {});
   Object::FieldSettings name;
   name.size = 40;
@@ -107,7 +108,7 @@ TEST_F(DumpTest, SQL) {
   AddPointer(people, "Boss", &people, OBL_Link::kCascade);
   AddFormula(people, "Twice", "Age * 2");
   for (const char* const age : {"1", "2"}) Add(people, {"Gone", age, ""});
-  Add(people, {"O'Neil", "31", ""});
+  Add(people, {"O'Neil\\", "31", ""});
   Add(people, {"", "7", "3"});  // the number of O'Neil's record, which is 1 in a new database
   for (int i = 0; i < 2 && people.FirstRecord(); ++i) people.DeleteRecord();
   const std::string dump = Dump(kDumpSQL);
@@ -120,9 +121,14 @@ TEST_F(DumpTest, SQL) {
             "\tTwice Long METHOD(Age * 2) NOT NULL\n"
             ");\n\n"
             "#\n# Dumping data for table 'People'\n#\n\n"
-            "INSERT INTO People (Name, Age, Boss, Twice) VALUES ('O\\'Neil', 31, 0, 62);\n"
+            "INSERT INTO People (Name, Age, Boss, Twice) VALUES ('O\\'Neil\\ ', 31, 0, 62);\n"
             "INSERT INTO People (Name, Age, Boss, Twice) VALUES (NULL, 7, 1, 14);\n"
             "\n");
+}
+
+TEST_F(DumpTest, SQLKeepsNamesWithinTheirComments) {
+  Create("A\n;B", {kTypeLong});
+  EXPECT_NE(Dump(kDumpSQL).find("\n# Table structure for 'A ;B'\n"), std::string::npos);
 }
 
 TEST_F(DumpTest, SQLNamesNoUnknownDeletionControl) {

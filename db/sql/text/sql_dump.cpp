@@ -17,13 +17,16 @@ namespace {
 
 constexpr std::string_view kNull = "NULL";
 
-// With a single quote around it and a backslash before those inside.
+// With a single quote around it and a backslash before those inside. SQL can't write a zero byte,
+// nor a backslash before the closing quote: the texts behind it would be read as statements. A
+// blank stands in place of the one and behind the other.
 void AppendQuoted(std::string& out, std::string_view text) {
   out += '\'';
   for (const char c : text) {
     if (c == '\'') out += '\\';
-    out += c;
+    out += c ? c : ' ';
   }
+  if (text.ends_with('\\')) out += ' ';
   out += '\'';
 }
 
@@ -83,13 +86,16 @@ void OBL_DumpSQL::Dump(OBL_DataBase& database) {
   std::vector<OBL_BaseObject*> ordered;
   while (!rest.empty()) AddAfterTargets(*rest.front(), rest, ordered);
   for (OBL_BaseObject* const object : ordered) {
+    if (object->GetFieldCount() == 0) continue;  // SQL can't make such a table
     DumpStructure(*object);
     DumpData(*object);
   }
 }
 
 void OBL_DumpSQL::DumpComment(std::string_view text, const OBL_BaseObject& object) {
-  Text().append("#\n# ").append(text).append(" '").append(object.GetName()).append("'\n#\n\n");
+  std::string name(object.GetName().View());
+  std::replace(name.begin(), name.end(), '\n', ' ');  // would end the comment
+  Text().append("#\n# ").append(text).append(" '").append(name).append("'\n#\n\n");
 }
 
 void OBL_DumpSQL::DumpStructure(OBL_BaseObject& object) {
