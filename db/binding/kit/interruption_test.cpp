@@ -531,6 +531,29 @@ TEST_F(InterruptionTest, OpensWithoutRoomForALog) {
   CheckLeft({changed});
 }
 
+TEST_F(InterruptionTest, NothingMoreIsChangedUntilThereIsRoom) {
+  Build();
+  Run("delete from City where Zip = 1");
+  const std::string changed = Describe(*database);
+  bool isFull = true;
+  WatchedDisk disk{folder, [&isFull](const DiskChange& change) {
+                     return !isFull || change.kind != DiskChange::kWrite;
+                   }};
+  watchedDisk = &disk;
+  EXPECT_EQ(CodeOf([this] { database->GetKernel().Flush(); }), platform::kDiskFull);
+  EXPECT_EQ(CodeOf([this] { Run("delete from City where Zip = 2"); }), platform::kDiskFull);
+  EXPECT_EQ(Describe(*database), changed);
+  isFull = false;
+  Run("insert into City values ('Ulm', 9, 'a note')");
+  const std::string added = Describe(*database);
+  EXPECT_NE(added, changed);
+  const Files killed = ownFolder.ReadFiles();
+  database->Close();
+  watchedDisk = nullptr;
+  ownFolder.WriteFiles(killed);
+  CheckLeft({added});
+}
+
 TEST_F(InterruptionTest, ClosingKeepsTheLastFlushWhenNothingCanBeWritten) {
   Build();
   const std::string saved = Describe(*database);

@@ -395,8 +395,13 @@ void FBL_BLOBFile::SetUncompressedSize(u32 first, u32 size) {
 
 // ---- Free segments
 //
-// A link between two of them is changed after both are read. Reading can fail on a full disk, when
-// the cache must make room; what was just read is in the cache, where writing needs none.
+// On a full disk, the cache can refuse to load a block, and to change one, unless it is pinned. So
+// before a link between two segments is changed in the first place, that of the second is pinned.
+
+FBL_PinnedBlock FBL_BLOBFile::PinHeader(const Segment& segment) {
+  return FBL_PinnedBlock(
+      GetCache().GetBlock(*this, PositionOf(segment.number), kSegmentHeaderSize, true));
+}
 
 // False when the link to it is damaged. What hangs behind such a link is neither used nor lost:
 // RepairFreedChain takes care of it.
@@ -428,9 +433,9 @@ std::vector<u32> FBL_BLOBFile::TakeSegments(u32 count) {
 // Lets the chain of freed segments begin with that one, and corrects the back link of another.
 void FBL_BLOBFile::SetFreedHead(u32 head, u32 corrected, u32 backLink) {
   Segment segment;
-  const bool isFreed = ReadFreed(corrected, segment);
+  if (!ReadFreed(corrected, segment)) return WriteFileHeader(head);
+  const FBL_PinnedBlock pinned = PinHeader(segment);
   WriteFileHeader(head);
-  if (!isFreed) return;
   segment.first = backLink;
   WriteSegment(segment);
 }
@@ -472,6 +477,7 @@ bool FBL_BLOBFile::Unlink(const Segment& freed) {
   Segment before, after;
   if (!ReadFreed(freed.first, before) || before.next != freed.number) return false;
   const bool hasNext = ReadFreed(freed.next, after) && after.first == freed.number;
+  const FBL_PinnedBlock pinned = hasNext ? PinHeader(after) : FBL_PinnedBlock();
   before.next = freed.next;
   WriteSegment(before);
   if (hasNext) {

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "db/kernel/base/string.h"
+#include "db/kernel/storage/cache.h"
 #include "db/kernel/storage/embedded_file.h"
 #include "db/kernel/storage/record_set.h"
 
@@ -77,6 +78,7 @@ class FBL_BLOBFile : public FBL_EmbededFile {
   u32 WriteResized(u32 first, u32 size, Writer write);
 
   // Free segments.
+  FBL_PinnedBlock PinHeader(const Segment& segment);
   bool ReadFreed(u32 number, Segment& segment);
   std::vector<u32> TakeSegments(u32 count);
   void AppendNewSegments(std::vector<u32>& numbers, u32 count, bool mayTakeBlank);

@@ -121,7 +121,22 @@ FBL_Block& FBL_Cache::Use(FBL_Block& block) {
 }
 
 FBL_Block& FBL_Cache::GetBlock(FBL_File& file, u64 offset, u32 wanted, bool forWrite) {
-  if (FBL_Block* const block = Find(file, offset)) return Use(*block);
+  FBL_Block* found = Find(file, offset);
+  // What can't be written leaves the last of the room to others. It may fill the rest, since
+  // undoing a change that has failed needs blocks, too. Blocks that stay anyway can be changed.
+  const auto stays = [&] { return found && (found->mDirty || found->IsPinned()); };
+  if (forWrite && mUsed > mCapacity && !stays() && file.IsStuck()) {
+    while (mUsed > mCapacity) {
+      if (EvictOne()) continue;
+      // Only what is in use or stuck is left. Writing tells why no more can be changed.
+      auto dirty = mDirtyBlocks.lower_bound(BlockKey(&file, 0));
+      if (dirty == mDirtyBlocks.end()) dirty = mDirtyBlocks.begin();
+      if (dirty == mDirtyBlocks.end()) break;
+      WriteBack(*dirty->second);
+    }
+    found = Find(file, offset);
+  }
+  if (found) return Use(*found);
   const u32 size = ChooseLoadSize(file, offset, wanted, forWrite);
   const bool hasRoom = mCapacity >= kRegionsForRoom * kRegion;
   if (hasRoom && size < kRegion && offset >= kRegion && file.GetClusterSize(offset) >= kRegion) {
@@ -453,13 +468,17 @@ void FBL_Cache::FlushAll() {
 
 // --- Making room
 
+// Blocks that can't be written stay, and may fill the cache. So it takes a quarter more as long as
+// the search for a victim meets any.
 void FBL_Cache::MakeRoom(u32 dataSize) {
   // What a write-back loads is let in without writing back more, one inside the other; the next
   // call makes up for it.
   if (mWriteBacks != 0) return;
-  while (u64{mUsed} + dataSize + kSpareRoom > mCapacity && EvictOne()) {
+  const u64 most = u64{mCapacity} + mCapacity / 4;
+  const auto hasStuck = [this] { return mOldest && mOldest->mLastUse <= mLastStuck; };
+  while (u64{mUsed} + dataSize + kSpareRoom > (hasStuck() ? most : mCapacity) && EvictOne()) {
   }
-  if (u64{mUsed} + dataSize + kBlockCost > mCapacity) throw xFBL_Exception(kErrorAssertionNull);
+  if (mUsed + dataSize + kBlockCost > most) throw xFBL_Exception(kErrorAssertionNull);
 }
 
 // Releases one block, written back. False when there is none that may go.
@@ -469,9 +488,13 @@ bool FBL_Cache::EvictOne() {
     FBL_Block* const victim = ChooseVictim();
     if (!victim) return false;
     if (victim->mDirty) {
-      // Anything may have changed after that, so choose again.
-      WriteBack(*victim);
-      continue;
+      const FBL_File& file = *victim->mFile;
+      try {
+        WriteBack(*victim);
+      } catch (...) {
+        if (!file.IsStuck()) throw;
+      }
+      continue;  // anything may have changed, so choose again
     }
     // The lockers need more, and smaller, blocks than the cache has room for.
     if (victim->mLocker && mLoadSize > kSmallestLoad) mLoadSize = (mLoadSize / 1024 + 1) / 2 * 1024;
@@ -480,11 +503,21 @@ bool FBL_Cache::EvictOne() {
   }
 }
 
-// The oldest block; a locked one only when there are no others.
-FBL_Block* FBL_Cache::ChooseVictim() const {
+// The oldest block; a locked one only when there are no others. Those that can't be written are put
+// in front, out of the way.
+FBL_Block* FBL_Cache::ChooseVictim() {
   FBL_Block* oldestLocked = nullptr;
-  for (FBL_Block* block = mOldest; block; block = block->mNewer) {
+  const u64 end = mLastUse;
+  FBL_Block* next;
+  for (FBL_Block* block = mOldest; block && block->mLastUse <= end; block = next) {
+    next = block->mNewer;
     if (block->IsPinned()) continue;
+    if (block->mDirty && block->mFile->IsStuck()) {
+      TakeOut(*block);
+      PutInFront(*block);
+      mLastStuck = mLastUse;
+      continue;
+    }
     if (!block->mLocker) return block;
     if (!oldestLocked) oldestLocked = block;
   }

@@ -155,7 +155,7 @@ class FBL_Cache {
 
   void MakeRoom(u32 dataSize);
   bool EvictOne();
-  FBL_Block* ChooseVictim() const;
+  FBL_Block* ChooseVictim();
   std::unique_ptr<FBL_Block> NewBlock(FBL_File& file, u64 offset, u32 capacity);
   FBL_Block& Insert(std::unique_ptr<FBL_Block> block);
   void Release(FBL_Block& block, FBL_Block::Place place);
@@ -176,6 +176,7 @@ class FBL_Cache {
   FBL_Block* mNewest = nullptr;
   FBL_Block* mOldest = nullptr;
   std::map<BlockKey, FBL_Block*> mDirtyBlocks;
+  u64 mLastStuck = 0;   // when a block that can't be written was last put in front
   u32 mWriteBacks = 0;  // running now, one inside the other
 };
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <deque>
 #include <memory>
 #include <vector>
 
@@ -248,6 +249,58 @@ TEST(CacheTest, FailedWritesLeaveTheDataInTheCache) {
   cache.DropFileBlocks(sick);
   cache.FlushAll();
   EXPECT_NE(sick.bytes[100], 200);
+}
+
+TEST(CacheTest, AFileThatCantBeWrittenLeavesRoomForOthers) {
+  FBL_Cache cache(kSmallCache, 1024);
+  MemoryFile sick(cache, Pattern(200'000));
+  MemoryFile healthy(cache, Pattern(200'000));
+  const FBL_OpenedFile openedSick(sick);
+  const FBL_OpenedFile opened(healthy);
+  const auto change = [&](MemoryFile& file, u64 end) {
+    const u8 byte = 200;
+    for (u64 offset = 0; offset < end; offset += 1024) cache.Write(file, offset, 1, &byte);
+  };
+  sick.writesBeforeFailure = 0;
+  // What is changed before it fills the cache succeeds: a change that failed may be undone.
+  for (const u64 end : {5000, 20'000, 200'000}) {
+    EXPECT_EQ(CodeOf([&] { change(sick, end); }), end == 200'000 ? 112 : 0);
+    EXPECT_EQ(CodeOf([&] { change(healthy, 200'000); }), 0);
+    u8 read;
+    for (u64 offset = 0; offset < 200'000; offset += 1024) cache.Read(sick, offset, 1, &read);
+  }
+
+  sick.writesBeforeFailure = -1;
+  cache.FlushAll();
+  for (const u64 offset : {0, 1024, 4096}) EXPECT_EQ(sick.bytes[offset], 200);
+}
+
+// Its database couldn't write another of its files.
+class StuckFile : public MemoryFile {
+ public:
+  explicit StuckFile(FBL_Cache& cache) : MemoryFile(cache, Pattern(20'000)) {
+    writesBeforeFailure = 0;
+    Open();
+  }
+  bool IsStuck() const override { return true; }
+};
+
+TEST(CacheTest, ManyFilesThatCantBeWrittenLeaveRoomForOthersToo) {
+  FBL_Cache cache(kSmallCache, 1024);
+  std::deque<StuckFile> files;
+  const u8 byte = 200;
+  const auto change = [&](FBL_File& file, u64 offset) {
+    return CodeOf([&] { cache.Write(file, offset, 1, &byte); });
+  };
+  while (change(files.emplace_back(cache), 0) == 0) ASSERT_LT(files.size(), 200u);
+  MemoryFile healthy(cache, Pattern(20'000));
+  const FBL_OpenedFile opened(healthy);
+  EXPECT_EQ(change(healthy, 0), 0);
+
+  // What is pinned takes its room anyway.
+  const FBL_PinnedBlock pinned(cache.GetBlock(files.back(), 10'000, 1, false));
+  EXPECT_EQ(change(files.back(), 10'000), 0);
+  EXPECT_EQ(change(files.back(), 15'000), platform::kDiskFull);
 }
 
 // A file that needs another one, in the same cache, to find its bytes: as the containers' tables.

@@ -396,16 +396,21 @@ void FBL_DataFile::OnFlushed() {
 
 u32 FBL_DataFile::WriteAt(const void* buffer, u64 position, u32 count) {
   RequireWritable();
-  if (mUndoLog) {
-    mUndoLog->RequireAccepting();
-    // Waiting for the disk takes long, so as much as possible is saved before.
-    if (SaveFlushed(position, count) && !mUndoLog->IsSynced()) {
-      mDataBase->PrepareWrites();
-      mUndoLog->Sync();
+  try {
+    if (mUndoLog) {
+      mUndoLog->RequireAccepting();
+      // Waiting for the disk takes long, so as much as possible is saved before.
+      if (SaveFlushed(position, count) && !mUndoLog->IsSynced()) {
+        mDataBase->PrepareWrites();
+        mUndoLog->Sync();
+      }
     }
+    mHasChanged = true;
+    return FBL_FileWin::WriteAt(buffer, position, count);
+  } catch (...) {
+    if (mUndoLog) mDataBase->RequireFlush();
+    throw;
   }
-  mHasChanged = true;
-  return FBL_FileWin::WriteAt(buffer, position, count);
 }
 
 void FBL_DataFile::PrepareWrite(u64 position, u64 count) {

@@ -346,6 +346,7 @@ void FBL_DataBase::UpdateReadOnly() {
 void FBL_DataBase::Flush() {
   if (GetMainCache() == nullptr || mReadOnly || !mDescriptionFile || mWholeChanges != 0) return;
   mUndoLog->RequireAccepting();
+  mMustFlush = false;  // until a write fails again
   Files files = GetFiles();
   std::erase_if(files, [](const FBL_DataFile* file) { return !file->IsOpen(); });
   for (FBL_DataFile* const file : files) file->WriteBackEmbeddedFiles();
@@ -366,7 +367,6 @@ void FBL_DataBase::Flush() {
   mUndoLog->Empty();
   for (FBL_DataFile* const file : files) file->OnFlushed();
   mLastFlush = platform::GetMillisecondTick();
-  mMustFlush = false;
 }
 
 void FBL_DataBase::PrepareWrites() {
@@ -396,7 +396,11 @@ FBL_Operation::FBL_Operation(FBL_DataBase* database) : mDataBase(database) {
   if (!mDataBase) return;
   if (mDataBase->mOperations == 0 && mDataBase->mWholeChanges == 0) {
     if (mDataBase->mUndoLog) mDataBase->mUndoLog->RequireAccepting();
-    if (mDataBase->mMustFlush) mDataBase->Flush();
+    if (mDataBase->mMustFlush) {
+      mDataBase->Flush();
+      // Texts of a record that is to be added are saved now, so the record follows at the end.
+      mDataBase->mLastFlush -= kLongestUnflushed + 1;
+    }
   }
   ++mDataBase->mOperations;
 }

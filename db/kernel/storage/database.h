@@ -75,6 +75,10 @@ class FBL_DataBase {
   // Saves in the undo log what the next flush will overwrite.
   void PrepareWrites();
 
+  // Called when something couldn't be written: no more is changed until everything could be.
+  void RequireFlush() { mMustFlush = true; }
+  bool MustFlush() const { return mMustFlush; }
+
   // Runs steps that can't be undone: when they fail, the database refuses further changes.
   template <class Steps>
   void RunForGood(Steps steps);
@@ -167,7 +171,7 @@ class FBL_DataBase {
   u32 mWholeChanges = 0;     // running now, one inside the other
   u32 mOperations = 0;
   u32 mLastFlush = 0;       // a millisecond tick
-  bool mMustFlush = false;  // one that was due has failed
+  bool mMustFlush = false;  // before the next operation
 };
 
 template <class Steps>

@@ -146,6 +146,11 @@ bool FBL_EmbededFile::IsReadOnly() const {
   return mContainer->IsReadOnly();
 }
 
+bool FBL_EmbededFile::IsStuck() const {
+  const FBL_DataBase* const database = mContainer->GetDataBase();
+  return database && database->MustFlush();
+}
+
 bool FBL_EmbededFile::IsSwapped() const {
   return mContainer->IsSwapped();
 }

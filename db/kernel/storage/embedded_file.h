@@ -90,6 +90,7 @@ class FBL_EmbededFile : public FBL_File {
   void ReplaceFile(FBL_EmbededFile& replaced);
 
   bool IsReadOnly() const override;
+  bool IsStuck() const override;
   FBL_DataFile& GetContainer() const { return *mContainer; }
 
   // True when the container's stored integers have the other byte order than this machine.

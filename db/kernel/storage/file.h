@@ -43,6 +43,9 @@ class FBL_File : public FBL_BlockLocker {
   virtual bool IsEmpty() { return GetLength() == 0; }
   virtual bool IsReadOnly() const { return false; }
 
+  // True from a failing write on until all of the file's database could be written.
+  virtual bool IsStuck() const { return false; }
+
   // At the position, which moves on. All bytes or -39.
   u32 Read(void* buffer, u32 count);
   virtual u32 Write(const void* buffer, u32 count);

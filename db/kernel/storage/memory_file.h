@@ -48,6 +48,7 @@ class MemoryFile : public FBL_File {
     Reserve(end);
     if (position > storedLength && !mWriteCipher) Clear(storedLength, position);
     std::memcpy(bytes.data() + position, buffer, fails ? count / 2 : count);
+    mIsStuck = fails;
     if (fails) throw xFBL_Exception(platform::kDiskFull);
     mLength = LengthAfterWrite(end);
     storedLength = std::max(storedLength, std::min(end, mLength));
@@ -71,6 +72,7 @@ class MemoryFile : public FBL_File {
     mLength = length;
   }
 
+  bool IsStuck() const override { return mIsStuck; }
   u64 GetLength() override { return IsOpen() ? mLength : std::max(storedLength, CachedEnd()); }
 
   void SetCiphers(const FBL_CipherHandle& encryptor, const FBL_CipherHandle& decryptor) {
@@ -93,6 +95,8 @@ class MemoryFile : public FBL_File {
   int writesBeforeFailure = -1;  // from 0 on, every write stores its first half and fails
 
  private:
+  bool mIsStuck = false;
+
   static u64 UnitEnd(u64 length) { return (length + kCipherUnit - 1) / kCipherUnit * kCipherUnit; }
 
   // New segments hold what was in them before.
