@@ -558,9 +558,11 @@ class Evaluator {
   void AssignField(const Statement& s) {
     Object* const owner = Place(s.place).object;
     if (!owner) throw Raised{Failure::kNilObject};
-    const bool isByRef = Declared(s.place).isByRef;
+    const Expression& source = *s.parts[0];
+    const bool isByRef = Declared(s.place).isByRef ||
+                         (source.kind == Expression::kVariable && Declared(source.place).isByRef);
     const bool isKept =
-        !IsSelf(s.place) && (MayRun(*s.parts[0]) || (isByRef && s.parts[0]->type == Type::kNode));
+        !IsSelf(s.place) && (MayRun(source) || (isByRef && source.type == Type::kNode));
     if (isKept) {
       Lock(owner);
       Have(owner, kLast);
