@@ -339,6 +339,7 @@ TEST_F(DumpTest, BadDumpsLeaveNoDatabaseOpen) {
       {with("<MaxLength>504", "<MaxLength>70000"), kErrorInvalidFieldLength, ", line: "},
       {with("<MaxLength>504", "<MaxLength>0"), kErrorInvalidFieldLength, ", line: "},
       {with("<FieldDesc Name=\"A\">", "<FieldDesc>"), kErrorField, ", line: "},
+      {with("<FieldDesc Name=\"A\">", "<FieldDesc Name=\"&#256;\">"), kErrorField, ", line: "},
       {with("<DatabaseSegment>4096</DatabaseSegment>", ""), kErrorDatabaseNotOpen, ", line: "},
   };
   for (const auto& [text, code, place] : cases) {

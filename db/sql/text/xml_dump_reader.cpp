@@ -165,7 +165,7 @@ void OBL_DumpXMLParser::OnText(void* self, const char* text, int length) {
 
 void OBL_DumpXMLParser::StartElement(std::string_view name, const char* attribute) {
   mText.clear();
-  const std::string title = attribute ? Fold(attribute) : std::string();
+  const std::string title = attribute ? Fold(attribute).c_str() : "";  // no zero bytes in names
   if (mIsInRecord) {
     mValueName = title;
   } else if (name == "BaseObjectDesc") {
