@@ -554,6 +554,20 @@ TEST_F(InterruptionTest, NothingMoreIsChangedUntilThereIsRoom) {
   CheckLeft({added});
 }
 
+TEST_F(InterruptionTest, AFullDiskStopsNoUpdateHalfway) {
+  Build();
+  const std::string saved = Describe(*database);
+  const auto update = [this] { Run("update Person set Name = 'Ann', Age = 40 where Age = 31"); };
+  WatchedDisk disk{folder,
+                   [](const DiskChange& change) { return change.kind != DiskChange::kWrite; }};
+  watchedDisk = &disk;
+  EXPECT_EQ(CodeOf(update), platform::kDiskFull);
+  watchedDisk = nullptr;
+  const std::string left = Describe(*database);
+  update();
+  EXPECT_TRUE(left == saved || left == Describe(*database)) << left;
+}
+
 TEST_F(InterruptionTest, ClosingKeepsTheLastFlushWhenNothingCanBeWritten) {
   Build();
   const std::string saved = Describe(*database);

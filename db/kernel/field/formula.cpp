@@ -79,8 +79,6 @@ void FBL_ApplyFormula::Run() {
       mField.GetIndex().EnsureIndexBuilt();
       ApplyToAll(count, hasIndex);
     }
-    mField.GetFiles().Flush();
-    if (FBL_SecondaryIndex* const index = mField.GetIndex().GetFile()) index->Flush();
   }
   if (GetState() != kRunning) return;
   Notify(100);

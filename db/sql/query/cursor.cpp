@@ -214,7 +214,10 @@ bool OBL_Cursor::UpdateRecord() {
 }
 
 bool OBL_Cursor::UpdateAllRecords() {
-  if (!MayChange() || !mTable->UpdateAllRecords()) return false;
+  {
+    const FBL_Operation operation(&mDataBase);  // or a full disk could stop it between two fields
+    if (!MayChange() || !mTable->UpdateAllRecords()) return false;
+  }
   mDataBase.Flush();
   return true;
 }
