@@ -395,8 +395,9 @@ void FBL_BLOBFile::SetUncompressedSize(u32 first, u32 size) {
 
 // ---- Free segments
 //
-// On a full disk, the cache can refuse to load a block, and to change one, unless it is pinned. So
-// before a link between two segments is changed in the first place, that of the second is pinned.
+// Neighbours in the chain name each other, so a change writes two headers, and both or none must
+// succeed. On a full disk, the cache can refuse to change a block, unless it is pinned: the second
+// one is pinned before the first is written.
 
 FBL_PinnedBlock FBL_BLOBFile::PinHeader(const Segment& segment) {
   return FBL_PinnedBlock(
