@@ -20,6 +20,7 @@ namespace {
 constexpr std::uint32_t kLargestTransfer = 1u << 30;
 
 constexpr mode_t kAnyoneWrites = S_IWUSR | S_IWGRP | S_IWOTH;
+constexpr mode_t kPrivate = S_IRUSR | S_IWUSR;
 
 bool IsFolder(const std::string& path) {
   struct stat status;
@@ -109,11 +110,11 @@ class OsFile::OpenFiles {
 };
 
 // Opens the file and makes it this object's alone, without changing anything in it.
-OsFile OsFile::Claim(const std::string& path, int flags) {
+OsFile OsFile::Claim(const std::string& path, int flags, unsigned newMode) {
   for (;;) {
     OsFile file;
     // Without O_NONBLOCK, opening a pipe would wait for its other end.
-    file.mDescriptor = open(path.c_str(), flags | O_CLOEXEC | O_NOCTTY | O_NONBLOCK, 0666);
+    file.mDescriptor = open(path.c_str(), flags | O_CLOEXEC | O_NOCTTY | O_NONBLOCK, newMode);
     if (file.mDescriptor < 0) ThrowForPath(errno, path);
 
     struct stat status;
@@ -154,6 +155,19 @@ OsFile OsFile::Create(const std::string& path) {
   OsFile file = Claim(path, O_RDWR | O_CREAT);
   file.SetLength(0);
   return file;
+}
+
+OsFile OsFile::OpenItself(const std::string& path, Access access) {
+  return Claim(path, (access == Access::kReadOnly ? O_RDONLY : O_RDWR) | O_NOFOLLOW);
+}
+
+OsFile OsFile::CreateAnew(const std::string& path) {
+  if (IsLink(path)) {
+    if (unlink(path.c_str()) != 0) ThrowForPath(errno, path);
+  } else if (FileExists(path)) {
+    DeleteFile(path);
+  }
+  return Claim(path, O_RDWR | O_CREAT | O_EXCL, kPrivate);  // follows no link that came meanwhile
 }
 
 OsFile::OsFile(OsFile&& other) noexcept
@@ -250,9 +264,35 @@ void OsFile::Sync() {
   mIsSynced = true;
 }
 
+void OsFile::TakePermissionsOf(const std::string& other) {
+  struct stat model;
+  if (stat(other.c_str(), &model) != 0) return;
+  mode_t mode = (model.st_mode & 0666) | kPrivate;
+  const bool hasGroup = fchown(mDescriptor, model.st_uid, model.st_gid) == 0 ||
+                        fchown(mDescriptor, static_cast<uid_t>(-1), model.st_gid) == 0;
+  if (!hasGroup) {  // anybody can be in the other file's group, or not
+    const mode_t common = mode >> 3 & mode & S_IRWXO;
+    mode = kPrivate | common << 3 | common;
+  }
+  fchmod(mDescriptor, mode);  // some file systems keep no modes
+}
+
+bool OsFile::MayAccompany(const std::string& other) const {
+  struct stat own, model;
+  if (fstat(mDescriptor, &own) != 0 || stat(other.c_str(), &model) != 0) return false;
+  const bool isOfGroup = own.st_gid == model.st_gid && (model.st_mode & S_IWGRP);
+  return own.st_nlink <= 1 && (own.st_uid == geteuid() || own.st_uid == model.st_uid || isOfGroup ||
+                               (model.st_mode & S_IWOTH));
+}
+
 bool FileExists(const std::string& path) {
   struct stat status;
   return stat(path.c_str(), &status) == 0;
+}
+
+bool IsLink(const std::string& path) {
+  struct stat status;
+  return lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
 }
 
 std::uint64_t GetFileLength(const std::string& path) {

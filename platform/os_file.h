@@ -25,6 +25,12 @@ class OsFile {
   // read-only is left as it is.
   static OsFile Create(const std::string& path);
 
+  // For names that nobody has asked for, where someone else may have put a link. The first fails
+  // for a symbolic link. The second deletes what has the name, a link and not what that leads to,
+  // and makes a file that only this user can read; one that is in use or read-only stays.
+  static OsFile OpenItself(const std::string& path, Access access);
+  static OsFile CreateAnew(const std::string& path);
+
   // A closed file.
   OsFile() = default;
   OsFile(OsFile&& other) noexcept;
@@ -49,6 +55,14 @@ class OsFile {
   // Returns when all that was written has reached the device.
   void Sync();
 
+  // Gets the owner, the group and the mode of the other file, as far as the system allows, and
+  // without letting in anybody who is kept out there. Its owner can always read and write.
+  void TakePermissionsOf(const std::string& other);
+
+  // Whether it may hold what the other file holds: it has no second name, and belongs to this user
+  // or to one who may write there.
+  bool MayAccompany(const std::string& other) const;
+
   // The file counts as closed even when this throws. Closing a closed file does nothing.
   void Close();
 
@@ -62,7 +76,7 @@ class OsFile {
   class OpenFiles;
   friend void DeleteFile(const std::string& path);
 
-  static OsFile Claim(const std::string& path, int flags);
+  static OsFile Claim(const std::string& path, int flags, unsigned newMode = 0666);
   int Release() noexcept;
 
   int mDescriptor = -1;
@@ -73,6 +87,9 @@ class OsFile {
 
 // Whether the path leads to anything, a folder included.
 bool FileExists(const std::string& path);
+
+// Whether the name is that of a symbolic link, which may lead nowhere.
+bool IsLink(const std::string& path);
 
 // 0 when there is no such file.
 std::uint64_t GetFileLength(const std::string& path);

@@ -695,6 +695,18 @@ TEST_F(SqlCommandsTest, LooksAfterTheDatabase) {
     file.close();
     std::filesystem::remove("diagnose report.txt");
   }
+
+  // The report takes the place of a link, not of what that leads to.
+  std::ofstream("letter") << "Dear all";
+  for (const char* const target : {"letter", "nothing"}) {
+    std::filesystem::create_symlink(target, "diagnose report.txt");
+    for (int time = 0; time < 2; ++time) Run("diagnose database");
+    const auto files = ownFolder.ReadFiles();
+    EXPECT_TRUE(files.at("diagnose report.txt").starts_with("All right!"));
+    EXPECT_EQ(files.at("letter"), "Dear all");
+    EXPECT_FALSE(files.contains("nothing"));
+    std::filesystem::remove("diagnose report.txt");
+  }
   std::filesystem::current_path(previous);
 }
 

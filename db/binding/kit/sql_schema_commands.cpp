@@ -261,7 +261,7 @@ void SqlDiagnose(SqlCommand& command) {
   FBL_String report;
   const auto diagnose = [&report](auto& part) { return part.Diagnose(report, true); };
   const bool isSound = RunOnTarget(command, diagnose, diagnose, diagnose);
-  FBL_TextOutput file("diagnose report.txt");
+  FBL_TextOutput file("diagnose report.txt", FBL_TextOutput::InNewFile());
   file.Text().append(isSound ? "All right!\n\n" : "Problems found!\n\n").append(report.View());
   file.Finish();
 }

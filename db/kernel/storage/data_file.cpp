@@ -97,9 +97,12 @@ FBL_DataFileHeader DecodeHeader(const u8* bytes) {
   return header;
 }
 
+bool IsSegmentSize(u32 size) {
+  return size >= kSmallestSegment && size <= kLargestSegment && size % kSmallestSegment == 0;
+}
+
 bool IsPlausible(const FBL_DataFileHeader& header) {
-  return header.segmentSize >= kSmallestSegment && header.segmentSize <= kLargestSegment &&
-         header.segmentSize % kSmallestSegment == 0 && header.linkTableSegments != 0 &&
+  return IsSegmentSize(header.segmentSize) && header.linkTableSegments != 0 &&
          header.filesTableSegment > header.linkTableSegments;
 }
 
@@ -224,7 +227,6 @@ FBL_DataFile::~FBL_DataFile() {
 }
 
 void FBL_DataFile::CreateNew(u32 segmentSize, u8 storageMode, u8 byteOrder) {
-  CreateOSFile();
   ForgetTables();
   for (FBL_EmbededFile* const file : mEmbeddedFiles) file->ResetState();
   mHeader = {};
@@ -242,8 +244,14 @@ void FBL_DataFile::CreateNew(u32 segmentSize, u8 storageMode, u8 byteOrder) {
   EncodeDescriptor({filesTable, 1, kEntrySize, kFilesTableId}, kEntrySize, mIsSwapped,
                    bytes.data() + SegmentOffset(filesTable));
 
+  if (mUndoLog && mRole != FBL_UndoLog::kDescription) {
+    mDataBase->TakeOverUndoLog();  // what it has saved of a lost file mustn't get into this one
+    OpenAnew(mDataBase->GetName().CString());
+  } else {
+    CreateOSFile();
+    FBL_FileWin::Open();
+  }
   // The header last: a file without one counts as missing.
-  FBL_FileWin::Open();
   try {
     const u32 size = static_cast<u32>(bytes.size());
     FBL_FileWin::WriteAt(bytes.data() + kHeaderSize, kHeaderSize, size - kHeaderSize);
@@ -419,6 +427,7 @@ void FBL_DataFile::PrepareWrite(u64 position, u64 count) {
 
 // False when nothing there belongs to what was flushed.
 bool FBL_DataFile::SaveFlushed(u64 position, u64 count) {
+  mDataBase->TakeOverUndoLog();
   const u64 end = position + count;
   const auto wasFree = [this](u64 place) {
     return place >= kHeaderArea &&
@@ -461,6 +470,21 @@ std::optional<FBL_DataFileHeader> FBL_DataFile::PeekHeader(const char* path) {
   const FBL_DataFileHeader header = DecodeHeader(bytes);
   if (!IsPlausible(header)) return std::nullopt;
   return header;
+}
+
+// By words that no write changes, since the header can have been written in part.
+std::optional<u32> FBL_DataFile::PeekStorageMode(const platform::OsFile& file) {
+  u8 bytes[kHeaderSize];
+  if (file.ReadAt(0, bytes, kHeaderSize) != kHeaderSize) return std::nullopt;
+  const FBL_DataFileHeader header = DecodeHeader(bytes);
+  if (!IsSegmentSize(header.segmentSize)) return std::nullopt;
+  return header.storageMode;
+}
+
+std::optional<u32> FBL_DataFile::PeekStorageMode(const std::string& path) {
+  using platform::OsFile;
+  return WithKernelErrors(
+      [&] { return PeekStorageMode(OsFile::Open(path, OsFile::Access::kReadOnly)); });
 }
 
 // Asks for no more than that, since the header can have been written in part.
@@ -506,7 +530,7 @@ void FBL_DataFile::LoadTables() {
 
 // At once, and past the undo log, whose use depends on it.
 void FBL_DataFile::StoreOpenWord(u32 word) {
-  if (mReadOnly) return;
+  if (mReadOnly || (mUndoLog && mUndoLog->IsAsFound())) return;
   if (mUndoLog && mRole == FBL_UndoLog::kDescription) {
     const u32 number = word == 0 ? 0 : mUndoLog->GetNumber();
     FBL_FileWin::WriteAt(&number, kLogNumberOffset, sizeof number);

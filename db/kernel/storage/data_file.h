@@ -119,7 +119,8 @@ class FBL_DataFile : public FBL_FileWin {
   void Abandon(bool isAsFlushed);
 
   // Replaces any file of that path by an empty container, left closed. The segment size becomes a
-  // multiple of 1024 from 1024 to 65536; byte order 0 means little-endian.
+  // multiple of 1024 from 1024 to 65536; byte order 0 means little-endian. Beside a description
+  // file it gets the permissions of that, and takes the place of a link.
   void CreateNew(u32 segmentSize, u8 storageMode, u8 byteOrder);
   bool Exists() override;  // false for one whose making was interrupted
 
@@ -136,8 +137,13 @@ class FBL_DataFile : public FBL_FileWin {
   // read; none when there is no such file or it is no container.
   static std::optional<FBL_DataFileHeader> PeekHeader(const char* path);
 
+  // None for a file that is no container. It tells after a crash, too.
+  static std::optional<u32> PeekStorageMode(const platform::OsFile& file);
+  static std::optional<u32> PeekStorageMode(const std::string& path);
+
   // Whether there is a container that is open, or was when a process ended.
   static bool IsMarkedOpen(const std::string& path);
+  void MarkOpen() { StoreOpenWord(1); }  // Open does, unless the undo log is still as it was found
 
   // The number of the undo log that the container knows, 0 for none. Stored at once, and past the
   // log.

@@ -72,17 +72,20 @@ Log::Paths GetPaths(const char* path) {
   return paths;
 }
 
+// Files with the names of the other roles are none of the database's.
+Log::Paths KeepPathsOfMode(Log::Paths paths, u32 mode) {
+  for (const Log::Role role : {Log::kData, Log::kIndex, Log::kBlob}) {
+    if (!HasFile(mode, role)) paths[role].clear();
+  }
+  return paths;
+}
+
 // Asked before any file is opened: those that could be written must not be either, since all of
 // them change together.
-bool HasReadOnlyFile(const Log::Paths& paths) {
-  const auto header = FBL_DataFile::PeekHeader(paths[Log::kDescription].c_str());
-  const u32 mode = header ? header->storageMode : 0;
-  const auto isReadOnly = [&](Log::Role role) {
-    return HasFile(mode, role) && platform::FileExists(paths[role]) &&
-           platform::IsReadOnlyFile(paths[role]);
-  };
-  return isReadOnly(Log::kDescription) || isReadOnly(Log::kData) || isReadOnly(Log::kIndex) ||
-         isReadOnly(Log::kBlob);
+bool HasReadOnlyFile(const Log::Paths& containers) {
+  return std::any_of(containers.begin(), containers.end(), [](const std::string& path) {
+    return platform::FileExists(path) && platform::IsReadOnlyFile(path);
+  });
 }
 
 // Runs steps that must all be taken, and passes the first failure on at the end.
@@ -158,6 +161,7 @@ void FBL_DataBase::Open(const char* path, const char* password) {
     OpenSystemTables(false);
     LoadStructure();
     mIndexFile->DeleteDoubtfulFiles();  // nobody has asked for these
+    TakeOverUndoLog();
     change.Finish();
   } catch (...) {
     AllSteps().Take([this] { Close(); });
@@ -203,17 +207,19 @@ void FBL_DataBase::OpenFiles(const char* path, const char* password) {
   FBL_FileWin file(description);
   file.Open();  // tells what is wrong with the path
   file.Close();
-  const auto peeked = FBL_DataFile::PeekHeader(description);
-  // Without a sound header, only an undo log can make a database of the file. Others get no log.
-  if (!peeked && !Log::Exists(paths)) throw xFBL_DataFileError();
+  const std::optional<u32> found = FBL_DataFile::PeekStorageMode(description);
+  // Only an undo log can mend a header that was written in part. Other files get no log.
+  if (!found || (!Log::Exists(paths) && !FBL_DataFile::PeekHeader(description))) {
+    throw xFBL_DataFileError();
+  }
   // The undo log must wait for the data: it can be played back only once.
-  if (peeked && HasFile(peeked->storageMode, Log::kData) &&
-      !platform::FileExists(paths[Log::kData])) {
+  if (HasFile(*found, Log::kData) && !platform::FileExists(paths[Log::kData])) {
     throw xFBL_Exception(kErrorFileNotFound);
   }
-  mUndoLog = std::make_unique<FBL_UndoLog>(paths);
+  const Log::Paths containers = KeepPathsOfMode(paths, *found);
+  mUndoLog = std::make_unique<FBL_UndoLog>(containers);
   const bool isSound = mUndoLog->PlayBack();
-  if (HasReadOnlyFile(paths)) mUndoLog->SetForReading();
+  if (HasReadOnlyFile(containers)) mUndoLog->SetForReading();
   mDescriptionFile = NewFile(description, Log::kDescription);
   mUndoLog->SetDescription(*mDescriptionFile);
   mDescriptionFile->Open();
@@ -247,6 +253,16 @@ void FBL_DataBase::OpenFiles(const char* path, const char* password) {
     mIndexFile->DoubtFilesOfKind(kKindIndex);
     mIndexFile->DeleteFilesOfKind(kKindSortMap);
   }
+}
+
+void FBL_DataBase::TakeOverUndoLog() {
+  if (!mUndoLog->IsAsFound()) return;
+  RunForGood([this] {
+    mUndoLog->TakeOver();
+    for (FBL_DataFile* const file : GetFiles()) {
+      if (file->IsOpen()) file->MarkOpen();
+    }
+  });
 }
 
 void FBL_DataBase::MakeOtherFiles(const Log::Paths& paths, u32 storageMode) {

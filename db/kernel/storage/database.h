@@ -72,6 +72,10 @@ class FBL_DataBase {
   void UpdateReadOnly();
   void Flush();
 
+  // Ends the time in which an opening that fails leaves the undo log as it was found. Before
+  // anything is written, and when the opening is through.
+  void TakeOverUndoLog();
+
   // Saves in the undo log what the next flush will overwrite.
   void PrepareWrites();
 

@@ -33,6 +33,17 @@ void FBL_FileWin::CreateOSFile() {
   ResetState();
 }
 
+void FBL_FileWin::OpenAnew(const char* model) {
+  mFile.reset();
+  ResetState();
+  WithKernelErrors([&] {
+    mFile = std::make_unique<platform::OsFile>(platform::OsFile::CreateAnew(PathOf(mPath)));
+  });
+  if (model) mFile->TakePermissionsOf(model);
+  mReadOnly = false;
+  mOpenCount = 1;
+}
+
 bool FBL_FileWin::Exists() {
   return platform::FileExists(PathOf(mPath));
 }

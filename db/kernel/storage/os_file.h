@@ -35,6 +35,9 @@ class FBL_FileWin : public FBL_File {
   void Sync();  // returns when all that was written has reached the device
 
   void CreateOSFile();  // replaces a file of that name by an empty one, left closed
+  // For a name that the system has chosen: a new file takes the place of whatever has it, also of a
+  // link, and is left open. It has the permissions of the model; without one it is private.
+  void OpenAnew(const char* model = nullptr);
   virtual bool Exists();
   bool IsReadOnly() const override { return mReadOnly; }  // as found at Open
   FBL_String GetPath() const { return mPath; }

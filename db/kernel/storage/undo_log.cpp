@@ -48,12 +48,18 @@ constexpr u32 kFirstNumber = 0x80000000;  // older programs mostly begin below
 constexpr u32 kUnit = 1024;
 constexpr u32 kMostUnits = 64;  // of a record
 constexpr u32 kLargestBuffer = 1 << 20;
+constexpr u32 kModeOfLateFiles = 3;  // older programs store it in those that an opening makes
 
 enum State : u32 { kAsFlushed = 0, kToPlayBack = 1, kDoubtful = 2 };
 
 u32 CheckSum(u32 number, const u8* record, u32 size) {
   const uLong start = crc32(0, reinterpret_cast<const Bytef*>(&number), sizeof number);
   return static_cast<u32>(crc32(start, record + 4, size - 4));
+}
+
+// Indexes can be built anew, and BLOBs be lost: the others are taken back all the same.
+bool MayBeLost(u32 role) {
+  return role == FBL_UndoLog::kIndex || role == FBL_UndoLog::kBlob;
 }
 
 // The log must be found by whatever link the database is opened through.
@@ -103,21 +109,27 @@ FBL_UndoLog::FBL_UndoLog(Paths containers)
               static_cast<u32>(std::chrono::system_clock::now().time_since_epoch().count())) {
   using platform::OsFile;
   const std::string& description = mContainers[kDescription];
-  const bool exists = platform::FileExists(mPath);
+  const bool isLink = platform::IsLink(mPath);  // never opened; a new file will take its place
+  mIsAsFound = isLink || platform::FileExists(mPath);
   const auto open = [this](auto make) {
     try {
       mFile = make();
     } catch (const platform::Error& error) {
-      if (error.code == platform::kFileInUse) throw xFBL_Exception(platform::kFileInUse);
+      if (error.code == platform::kFileInUse || error.code == platform::kFileExists) {
+        throw xFBL_Exception(platform::kFileInUse);
+      }
     }
     return mFile.IsOpen();
   };
   if (!platform::FileExists(description) || !platform::IsReadOnlyFile(description)) {
-    mIsWritable = open([&] {
-      return exists ? OsFile::Open(mPath, OsFile::Access::kReadWrite) : OsFile::Create(mPath);
-    });
+    mIsWritable = isLink || open([&] {
+                    return mIsAsFound ? OsFile::OpenItself(mPath, OsFile::Access::kReadWrite)
+                                      : OsFile::CreateAnew(mPath);
+                  });
   }
-  if (!mIsWritable && exists) open([&] { return OsFile::Open(mPath, OsFile::Access::kReadOnly); });
+  if (!mIsWritable && mIsAsFound) {
+    open([&] { return OsFile::OpenItself(mPath, OsFile::Access::kReadOnly); });
+  }
 }
 
 // --- Playing back --------------------------------------------------------------------------------
@@ -125,7 +137,7 @@ FBL_UndoLog::FBL_UndoLog(Paths containers)
 bool FBL_UndoLog::PlayBack() {
   return WithKernelErrors([this] {
     if (!FBL_DataFile::IsMarkedOpen(mContainers[kDescription])) {
-      Begin(kAsFlushed);
+      Begin();
       return true;
     }
     if (!mFile.IsOpen() && platform::FileExists(mPath)) {
@@ -138,25 +150,49 @@ bool FBL_UndoLog::PlayBack() {
     mIsDoubtful = !isOurs || header.state == kDoubtful;
     // Until the description file gets a number from this opening, the log must have the old one.
     if (isOurs) mNumber = header.number;
-    Begin(mIsDoubtful ? kDoubtful : kAsFlushed);
-    if (isOurs) mNumber = GetNextNumber();
+    Begin();
     return !mIsDoubtful;
   });
 }
 
-void FBL_UndoLog::Begin(u32 state) {
-  if (!mIsWritable) return;
+// False for a link, and for a file that someone has laid there to read what goes into it.
+bool FBL_UndoLog::IsOwnFile() const {
+  return mFile.IsOpen() && mFile.MayAccompany(mContainers[kDescription]);
+}
+
+// Finds out whether the log can be written, before the containers are opened.
+void FBL_UndoLog::Begin() {
+  if (!mIsWritable || (mIsAsFound && !IsOwnFile())) return;
+  u8 first;
+  mIsAsFound = mFile.ReadAt(0, &first, 1) == 1;
   try {
-    Cut(state);
+    if (mIsAsFound) return mFile.WriteAt(0, &first, 1);
+    Renew();
   } catch (const platform::Error& error) {
     const bool isNew = mFile.GetLength() == 0;
     // There may be room when it is needed: the first record brings the header, too.
-    if (isNew && state == kAsFlushed && error.code == platform::kDiskFull) return;
+    if (isNew && !mIsDoubtful && error.code == platform::kDiskFull) return;
     mIsWritable = false;
     if (!isNew) return;
     mFile.Close();
     platform::DeleteFile(mPath);
   }
+}
+
+void FBL_UndoLog::TakeOver() {
+  RequireAccepting();
+  if (mIsWritable) WithKernelErrors([this] { Renew(); });
+  mNumber = GetNextNumber();
+  mIsAsFound = false;
+}
+
+void FBL_UndoLog::Renew() {
+  if (mIsAsFound && !IsOwnFile()) {
+    mFile.Close();
+    mFile = platform::OsFile::CreateAnew(mPath);
+  }
+  mFile.TakePermissionsOf(mContainers[kDescription]);
+  Cut(mIsDoubtful ? kDoubtful : kAsFlushed);
 }
 
 FBL_UndoLog::Header FBL_UndoLog::ReadHeader() const {
@@ -183,9 +219,8 @@ void FBL_UndoLog::VisitRecords(u32 number, Visit visit) const {
   }
 }
 
-// Indexes can be built anew, and BLOBs be lost: the others are taken back all the same.
 bool FBL_UndoLog::IsGone(u32 role) const {
-  return (role == kIndex || role == kBlob) && !platform::FileExists(mContainers[role]);
+  return MayBeLost(role) && !mContainers[role].empty() && !platform::FileExists(mContainers[role]);
 }
 
 // False beside a copy that was made while the database was open, before a later flush.
@@ -211,12 +246,16 @@ bool FBL_UndoLog::FitsContainers(u32 number) const {
 // Interrupted, it begins anew the next time.
 void FBL_UndoLog::RestoreContainers(u32 number) const {
   using platform::OsFile;
+  const std::optional<u32> mode = FBL_DataFile::PeekStorageMode(mContainers[kDescription]);
   std::array<OsFile, kRoles> files;
   VisitRecords(number, [&](u32 role, u64 offset, std::span<const u8> bytes) {
     if (!mIsWritable) throw platform::Error{platform::kAccessDenied};
     if (IsGone(role)) return;
     OsFile& file = files[role];
     if (!file.IsOpen()) file = OsFile::Open(mContainers[role], OsFile::Access::kReadWrite);
+    const std::optional<u32> own = FBL_DataFile::PeekStorageMode(file);
+    if (!own && MayBeLost(role)) return;  // as when a power cut came before its header was there
+    if (!own || (own != mode && own != kModeOfLateFiles)) throw xFBL_DataFileError();
     Restore(file, offset, bytes);
   });
   for (OsFile& file : files) {
@@ -365,11 +404,11 @@ void FBL_UndoLog::Empty() {
 
 void FBL_UndoLog::Discard() {
   if (!mIsWritable) throw xFBL_Exception(platform::kAccessDenied);
-  WithKernelErrors([this] { Cut(kAsFlushed); });
+  TakeOver();
 }
 
 void FBL_UndoLog::Remove() {
-  if (!mIsWritable) return;
+  if (!mIsWritable || mIsAsFound) return;
   try {
     // The mark stays where the description file couldn't be written. Without a log it would make
     // the next opening doubt the indexes.

@@ -21,7 +21,8 @@ class FBL_UndoLog {
  public:
   enum Role : u8 { kDescription, kData, kIndex, kBlob };
   static constexpr u32 kRoles = 4;
-  using Paths = std::array<std::string, kRoles>;  // of the containers, whether they exist or not
+  // Of the containers, whether they exist or not. Empty for a role without a file of its own.
+  using Paths = std::array<std::string, kRoles>;
 
   static bool Exists(const Paths& containers);
   explicit FBL_UndoLog(Paths containers);  // throws 32 when the database is in use
@@ -34,8 +35,13 @@ class FBL_UndoLog {
 
   // Takes the containers back to the last flush; none may be open. False when a process had left
   // them open and nothing tells what was flushed. Throws 5 when they can't be written, or the log
-  // can't be read.
+  // can't be read, and 301 when a file that it would write to is no container of this database.
   bool PlayBack();
+
+  // A log that was there stays as it is until TakeOver, which comes before anything is written to
+  // the containers, their marks included: if the opening fails, the next one can play it back.
+  bool IsAsFound() const { return mIsAsFound; }
+  void TakeOver();
 
   // For a database that is made anew: whatever the log holds is of another one.
   void Discard();
@@ -79,13 +85,16 @@ class FBL_UndoLog {
   void Append(Role role, FBL_FileWin& container, u64 offset, u32 size);
   void Write();
   void ForgetUnsynced();
-  void Begin(u32 state);
+  bool IsOwnFile() const;
+  void Begin();
+  void Renew();
   void Cut(u32 state);
 
   Paths mContainers;
   std::string mPath;
   platform::OsFile mFile;
   FBL_FileWin* mDescription = nullptr;
+  bool mIsAsFound = false;
   bool mIsWritable = false;
   bool mIsForReading = false;
   bool mIsOnDisk = false;    // the file's name, and the open word

@@ -4,6 +4,7 @@
 #include <sys/syscall.h>
 #include <time.h>
 #include <unistd.h>
+#include <zlib.h>
 
 #include <filesystem>
 #include <fstream>
@@ -210,6 +211,164 @@ TEST_F(UndoLogTest, LeavesNothingBesideAFileThatIsNoDatabase) {
   mOwnFolder.WriteFiles(letter);
   EXPECT_EQ(Open(), kErrorDataFile);
   EXPECT_TRUE(mOwnFolder.ReadFiles() == letter);
+}
+
+// A database can come out of an archive, or lie in a folder that others can write to.
+TEST_F(UndoLogTest, NoFileIsMadeOrEmptiedThroughALink) {
+  enum Use { kOpen, kCreate };
+  enum Link { kSymbolic, kDangling, kHard };
+  const std::pair<const char*, Use> cases[] = {
+      {kLog, kOpen},         {kLog, kCreate},     {"test.dat", kCreate}, {"test.ind", kCreate},
+      {"test.blb", kCreate}, {"test.ind", kOpen}, {"test.blb", kOpen}};
+  const std::string letter("D\0ear all, this looks like a container that isn't finished", 58);
+  for (const auto& [name, use] : cases) {
+    for (const Link link : {kSymbolic, kDangling, kHard}) {
+      SCOPED_TRACE(testing::Message() << name << " " << use << " " << link);
+      Files files = mClosed;
+      files.erase(name);
+      if (link != kDangling) files["letter"] = letter;
+      mOwnFolder.WriteFiles(files);
+      if (link == kHard) {
+        fs::create_hard_link(mFolder + "/letter", mFolder + "/" + name);
+      } else {
+        fs::create_symlink("letter", mFolder + "/" + name);
+      }
+      if (use == kCreate) mDatabase->Create(Path().c_str(), 1024, 4, 0);
+      if (use == kOpen) mDatabase->Open(Path().c_str(), nullptr);
+      mDatabase->GetBLOBFile();
+      Write("another");
+      mDatabase->Close();
+      EXPECT_EQ(mOwnFolder.ReadFiles()["letter"], files["letter"]);
+      ASSERT_EQ(Open(), 0);
+      EXPECT_EQ(Read(), "another");
+      mDatabase->Close();
+    }
+  }
+}
+
+TEST_F(UndoLogTest, ATrueLogWithAnotherNameIsntLost) {
+  const std::string log = mFolder + "/" + kLog;
+  mOwnFolder.WriteFiles(mKilled);
+  fs::rename(log, mFolder + "/other");
+  fs::create_symlink("other", log);
+  EXPECT_EQ(Open(), platform::kAccessDenied);
+  fs::remove(log);
+  fs::create_hard_link(mFolder + "/other", log);
+  ASSERT_EQ(Open(), 0);
+  EXPECT_EQ(Read(), "flushed");
+  mDatabase->Close();
+  EXPECT_EQ(mOwnFolder.ReadFiles().at("other"), mKilled[kLog]);
+}
+
+TEST_F(UndoLogTest, IsPlayedBackOnlyIntoContainersOfItsDatabase) {
+  const std::string letter(5000, 'x');
+  mDatabase->Create((mFolder + "/one").c_str(), 1024, 1, 0);
+  const std::string oneFile = mOwnFolder.ReadFiles().at("one.ydb");  // marked as open
+  mDatabase->Close();
+  const struct {
+    std::string description;
+    FBL_UndoLog::Role role;
+    const char* name;
+    std::string content;
+    i32 error;
+  } cases[] = {
+      {oneFile, FBL_UndoLog::kData, "test.dat", letter, 0},
+      {oneFile, FBL_UndoLog::kData, "test.dat", oneFile, 0},
+      {oneFile, FBL_UndoLog::kIndex, "test.ind", letter, 0},
+      {mKilled["test.ydb"], FBL_UndoLog::kData, "test.dat", letter, kErrorDataFile},
+      {mKilled["test.ydb"], FBL_UndoLog::kData, "test.dat", oneFile, kErrorDataFile},
+      {mKilled["test.ydb"], FBL_UndoLog::kIndex, "test.ind", letter, kErrorDataFile},
+      {mKilled["test.ydb"], FBL_UndoLog::kBlob, "test.blb", letter, kErrorDataFile},
+      {letter, FBL_UndoLog::kDescription, "test.ydb", letter, kErrorDataFile},
+  };
+  for (const auto& [description, role, name, content, error] : cases) {
+    SCOPED_TRACE(testing::Message() << name << " " << content.size() << " " << error);
+    // The header, with a number as older programs have them, and a record of four bytes at 100.
+    u32 log[] = {0x6F646E55, 1, 7, 0, role, 4, 100, 0, 0x21212121};
+    const auto* const bytes = reinterpret_cast<const Bytef*>(log);
+    log[3] = static_cast<u32>(crc32(crc32(0, bytes + 8, 4), bytes + 16, 20));
+    Files files = mKilled;
+    files["test.ydb"] = description;
+    files[name] = content;
+    files[kLog].assign(bytes, bytes + sizeof log);
+    mOwnFolder.WriteFiles(files);
+    EXPECT_EQ(Open(), error);
+    mDatabase->Close();
+    EXPECT_TRUE(mOwnFolder.ReadFiles().at(name) == content);
+  }
+}
+
+TEST_F(UndoLogTest, IsPlayedBackIntoHeadersThatAreWrittenInPart) {
+  mOwnFolder.WriteFiles(mClosed);
+  ASSERT_EQ(Open(), 0);
+  Write("changed");
+  for (FBL_DataFile* const file : {mDatabase->GetDescriptionFile(), mDatabase->GetDataFile()}) {
+    FBL_EmbededFile(*file, {3, kKindTable, 0}).Create();
+    file->Flush();
+  }
+  Files files = mOwnFolder.ReadFiles();
+  mDatabase->Close();
+  // The link table has grown, and the table of files seems to be where it was.
+  files["test.ydb"][12] = files["test.dat"][12] = 2;
+  mOwnFolder.WriteFiles(files);
+  ASSERT_EQ(Open(), 0);
+  EXPECT_EQ(Read(), "flushed");
+}
+
+TEST_F(UndoLogTest, AnOpeningThatFailsLeavesItAsItWas) {
+  const struct {
+    const char* name;
+    size_t offset;
+    std::string bytes;
+  } damages[] = {
+      {"test.ydb", 0, std::string(44, 0)},      // the whole header
+      {"test.ydb", 12, std::string(32, 0)},     // from the middle on
+      {"test.ydb", 24, "\x09"},                 // the storage mode
+      {"test.ydb", 28, "password"},             // its hash
+      {"test.ydb", 35, std::string("x\0", 2)},  // the hash, and the mark of an open file
+      {"test.ydb", 1024, "link"},               // the link table
+      {"test.dat", 0, std::string(44, 0)},
+      {"test.ind", 1024, "link"},
+  };
+  for (const auto& [name, offset, bytes] : damages) {
+    SCOPED_TRACE(testing::Message() << name << " " << offset);
+    Files files = mKilled;
+    files[name].replace(offset, bytes.size(), bytes);
+    mOwnFolder.WriteFiles(files);
+    ASSERT_NE(Open(), 0);
+    files = mOwnFolder.ReadFiles();
+    EXPECT_TRUE(files[kLog] == mKilled[kLog]);
+
+    // It still does its work when the damage is mended.
+    files[name].replace(offset, bytes.size(), mKilled[name], offset, bytes.size());
+    files["test.dat"] = mKilled["test.dat"];
+    mOwnFolder.WriteFiles(files);
+    ASSERT_EQ(Open(), 0);
+    EXPECT_EQ(Read(), "flushed");
+    mDatabase->Close();
+  }
+}
+
+TEST_F(UndoLogTest, NewFilesHaveThePermissionsOfTheDescription) {
+  for (const fs::perms mode : {fs::perms{0600}, fs::perms{0660}, fs::perms{0644}}) {
+    for (const bool isLogThere : {false, true}) {
+      SCOPED_TRACE(testing::Message() << std::oct << static_cast<int>(mode) << " " << isLogThere);
+      Files files = isLogThere ? mKilled : mClosed;
+      files.erase("test.ind");
+      mOwnFolder.WriteFiles(files);
+      fs::permissions(Path(), mode);
+      ASSERT_EQ(Open(), 0);
+      mDatabase->GetBLOBFile();
+      for (const char* const name : {kLog, "test.ind", "test.blb"}) {
+        EXPECT_EQ(fs::status(mFolder + "/" + name).permissions(), mode) << name;
+      }
+      mDatabase->Create(Path().c_str(), 1024, 4, 0);
+      for (const char* const name : {kLog, "test.dat", "test.ind"}) {
+        EXPECT_EQ(fs::status(mFolder + "/" + name).permissions(), mode) << name;
+      }
+      mDatabase->Close();
+    }
+  }
 }
 
 // Its extensions may have been set only later, or its disk may not have been there yet.

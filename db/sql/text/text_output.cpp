@@ -26,6 +26,12 @@ FBL_TextOutput::FBL_TextOutput(std::unique_ptr<FBL_File> file) : mFile(std::move
 FBL_TextOutput::FBL_TextOutput(const char* path)
     : FBL_TextOutput(std::make_unique<FBL_FileWin>(path)) {}
 
+FBL_TextOutput::FBL_TextOutput(const char* path, InNewFile) {
+  auto file = std::make_unique<FBL_FileWin>(path);
+  file->OpenAnew();
+  mFile = std::move(file);
+}
+
 FBL_TextOutput::~FBL_TextOutput() {
   try {
     while (mFile->IsOpen()) mFile->Close();

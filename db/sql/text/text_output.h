@@ -14,6 +14,8 @@ class FBL_TextOutput {
   // only its owner can read it. One that is open anywhere, such as a database's, is refused.
   explicit FBL_TextOutput(std::unique_ptr<FBL_File> file);
   explicit FBL_TextOutput(const char* path);
+  struct InNewFile {};  // for a name that the system has chosen: see FBL_FileWin::OpenAnew
+  FBL_TextOutput(const char* path, InNewFile);
   FBL_TextOutput(const FBL_TextOutput&) = delete;
   FBL_TextOutput& operator=(const FBL_TextOutput&) = delete;
   ~FBL_TextOutput();  // without Finish the end of the text is missing
