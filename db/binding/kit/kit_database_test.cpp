@@ -405,6 +405,46 @@ TEST_F(KitDataBaseTest, CopiesText) {
   EXPECT_EQ(Select("select a, b from t"), (Rows{"1 x", "1 x"}));
 }
 
+TEST_F(KitDataBaseTest, ResultsOfEncipheredValuesAreEnciphered) {
+  const char* const statements[] = {
+      "select s, count(*) from T group by s order by s desc",
+      "select Max(s) from T",
+      "select f, Min(t) from T group by f",
+      "select Sum(n) from T",
+      "select Max(Later), Min(Later) from T",
+  };
+  enum Keyed { kFields, kTable, kDataBase };
+  for (const Keyed keyed : {kFields, kTable, kDataBase}) {
+    for (const char* const sql : statements) {
+      SCOPED_TRACE(testing::Message() << keyed << " " << sql);
+      Create();
+      Run("create table T (s VarChar(20), f String(20), t Text, n LLong, "
+          "Same VarChar(20) method (s), Later VarChar(20) method (Same))");
+      database->ReleaseCursor(database->OpenCursor(sql));  // may rest, from a time without keys
+      OBL_BaseObject& table = *database->FindBaseObject("T")->GetKernel();
+      if (keyed == kDataBase) database->GetKernel().ChangeEncryption(nullptr, Key("key"));
+      if (keyed == kTable) table.GetKeys().ChangeKey(nullptr, Key("key"));
+      for (FBL_BaseField* const field : table.GetFields(OBL_BaseObject::kStoredFields)) {
+        if (keyed == kFields) field->GetFiles().ChangeEncryption(nullptr, Key(field->GetName()));
+      }
+      const std::string number = std::to_string(Load<i64>("secret\0"));
+      Run("insert into T values ('secret 1', 'secret 2', 'secret 3', " + number + ")");
+      Run("insert into T values ('secret 4', 'secret 5', 'secret 6', 0)");
+
+      auto cursor = database->ResumeCursor(sql);
+      if (!cursor) cursor = database->OpenCursor(sql);
+      database->GetKernel().Flush();
+      for (const auto& [name, content] : ownFolder.ReadFiles()) {
+        EXPECT_EQ(content.find("secret"), content.npos) << name;
+      }
+      const FBL_String value = cursor->GetField(1)->GetText();
+      EXPECT_TRUE(value.View().starts_with("secret ") || value == number.c_str()) << value.View();
+      cursor = nullptr;
+      database = std::make_unique<YDK_DataBase>();
+    }
+  }
+}
+
 // A cursor that rests belongs to the database, like those in use.
 TEST_F(KitDataBaseTest, UsesCursorsAgain) {
   Create();

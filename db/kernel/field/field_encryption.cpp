@@ -93,6 +93,7 @@ void FBL_FieldFiles::ReplaceCiphers(const FBL_CipherHandle& oldDecryptor,
                                     const FBL_CipherHandle& newDecryptor) {
   const FBL_CipherHandle decryptor = mField.GetIndex().GetIndexDecryptor();
   if (!AreSameCipher(decryptor, oldDecryptor)) return;
+  if (FBL_DataBase* const database = mField.GetStoredDataBase()) database->OnStructureChanged();
   if (FBL_EmbededFile* const file = GetEncipheredFile()) {
     file->ChangeCipher(decryptor, newEncryptor, newDecryptor);
   }

@@ -42,11 +42,6 @@ class OBL_DataBase : public FBL_DataBase {
   i32 NextBaseObjectID();
   i32 NextTempBaseObjectID() const;
 
-  // Grows whenever a name can have got another meaning: a table or a field has come, gone or
-  // changed. Temporary objects don't count: no statement names them.
-  u32 GetStructureVersion() const { return mStructureVersion; }
-  void OnStructureChanged() { ++mStructureVersion; }
-
   void ReindexAll();
   void DefragmentIndexes();
   void Defragment();
@@ -89,7 +84,6 @@ class OBL_DataBase : public FBL_DataBase {
   FBL_Array<OBL_Link*> mLinks{10};
   FBL_Array<OBL_DependentObject*> mCursors{20};
   OBL_SysItem* mSysItems = nullptr;
-  u32 mStructureVersion = 0;
   u32 mTimeOut = 0xFFFFFFFF;
   i32 mBaseObjectLastID = 0;
   u32 mFieldLastID = 0;

@@ -3,6 +3,8 @@
 // object's. The system field "TablePtr" always has the database's.
 #include "db/kernel/object/object_keys.h"
 
+#include <random>
+
 #include "db/kernel/base/error.h"
 #include "db/kernel/field/field_items.h"
 #include "db/kernel/object/base_object.h"
@@ -185,6 +187,13 @@ void OBL_ObjectKeys::ReopenWithKey() {
 void OBL_ObjectKeys::TakeStructureKey() {
   mEncryptor = GetDataBase().GetStructureEncryptor();
   mDecryptor = GetDataBase().GetStructureDecryptor();
+}
+
+void OBL_ObjectKeys::TakeRandomKey() {
+  std::random_device random;
+  const u32 words[] = {random(), random(), random(), random()};
+  const FBL_KeyHandle key = MakeSharable<FBL_EncryptionKey>(words, u32{sizeof words});
+  SetKey(CreateCipher(kBlowfish, key, false), CreateCipher(kBlowfish, key, true));
 }
 
 void OBL_ObjectKeys::TakeDatabaseKey() {

@@ -27,6 +27,7 @@ class OBL_ObjectKeys {
 
   void LoadKeys();          // takes the database's, unless the object has one of its own or none
   void TakeStructureKey();  // for the system items
+  void TakeRandomKey();     // for a temporary object without fields: nobody else reads its files
   void TakeDatabaseKey();   // when the database gets it while it is open
   void StoreKeyItems();
 

@@ -112,6 +112,11 @@ class FBL_DataBase {
   FBL_ItemTable* GetItemTable() const { return mItemTable; }
   RecID GetItemRow() const { return mItemRow; }
 
+  // Grows whenever a name can have got another meaning: a table or a field has come, gone or
+  // changed. Temporary objects don't count: no statement names them.
+  u32 GetStructureVersion() const { return mStructureVersion; }
+  void OnStructureChanged() { ++mStructureVersion; }
+
   bool ChecksIndexes() const { return mCheckIndexes; }
   bool IsUpgradingStorage() const { return mUpgradingStorage; }
 
@@ -174,6 +179,7 @@ class FBL_DataBase {
   bool mIsComplete = false;  // Create or Open came to its end
   u32 mWholeChanges = 0;     // running now, one inside the other
   u32 mOperations = 0;
+  u32 mStructureVersion = 0;
   u32 mLastFlush = 0;       // a millisecond tick
   bool mMustFlush = false;  // before the next operation
 };

@@ -42,6 +42,20 @@ u8 GetColumnType(const SQL_SelectExpr& item) {
   return isRecord ? kTypeULong : type;
 }
 
+// Whether a column is made from values that are enciphered with another key than the database's. A
+// formula can read any field of its table.
+bool ReadsUnderOwnKey(const SQL_Statement& statement) {
+  const auto hasOwnKey = [](const FBL_BaseField* field) {
+    const FBL_CipherHandle encryptor = field->GetFiles().GetEncryptor();
+    return encryptor && !AreSameCipher(encryptor, field->GetDataBase()->GetEncryptor());
+  };
+  return std::ranges::any_of(statement.select, [&](const SQL_SelectExpr& item) {
+    if (!item.field) return false;
+    if (!item.field->IsMethod()) return hasOwnKey(item.field);
+    return std::ranges::any_of(statement.objects[item.entry].object->GetFields(), hasOwnKey);
+  });
+}
+
 }  // namespace
 
 // Not by way of Drop, which empties the object first and does nothing for a read-only one.
@@ -61,6 +75,8 @@ void OBL_CursorTable_Tmp::Prepare(const SQL_Statement& statement) {
   if (isNew) {
     mObject = OBL_BaseObject::New(mDataBase, "tmp", nullptr, OBL_BaseObject::kNoInheritance, true);
     mObject->OpenTables();
+    // None of their keys: whoever has one of them mustn't find the values of the others here.
+    if (ReadsUnderOwnKey(statement)) mObject->GetKeys().TakeRandomKey();
     for (const SQL_SelectExpr& item : statement.select) AddColumn(item);
     mDefinitions = GetDefinitions();
     mHasOneRow = statement.objects.size() == 1 && statement.groupBy.empty();
