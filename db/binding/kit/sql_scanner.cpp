@@ -4,12 +4,11 @@
 
 #include "db/kernel/base/decimal.h"
 #include "db/kernel/base/error.h"
+#include "db/sql/text/name_limits.h"
 #include "platform/ascii.h"
 
 namespace {
 
-constexpr size_t kMaxTableName = 127;
-constexpr size_t kMaxFieldName = 503;
 constexpr const char* kBlanks = " \t\r\n";
 
 bool IsOfWord(char c) {

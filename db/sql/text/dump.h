@@ -12,6 +12,7 @@ constexpr u8 kDumpXML = 2;
 
 // Tables with their fields and records; neither relations nor what tables inherit from one another:
 // a derived table has a copy of the fields and values. 326 while the key of a table is missing.
+// 501 or 303, and an empty file, when SQL can't write the name of a table or of a field.
 void DumpDataBase(OBL_DataBase& database, const char* path, u8 kind);
 
 // Creates the database at the new path, unless it is open already: then the tables join its own,

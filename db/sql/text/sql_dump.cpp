@@ -10,6 +10,7 @@
 #include "db/kernel/field/blob_field.h"
 #include "db/kernel/field/string_field.h"
 #include "db/kernel/field/text_field.h"
+#include "db/sql/text/name_limits.h"
 #include "db/sql/text/record_view.h"
 #include "platform/ascii.h"
 
@@ -30,15 +31,69 @@ void AppendQuoted(std::string& out, std::string_view text) {
   out += '\'';
 }
 
-// In brackets, or quotes that don't occur in it, where SQL wouldn't take it for one word. A pointer
-// without a target names an empty one.
-std::string Named(const FBL_String& name) {
+// In brackets, or quotes that don't occur in it, where SQL wouldn't take it for one word. Nothing
+// can be escaped in a name, but to the console a backslash keeps the quote behind it from closing.
+std::string WriteName(const FBL_String& name, size_t maxLength, i32 error) {
   const std::string text(name.View());
+  const auto lacks = [&text](char c) { return text.find(c) == std::string::npos; };
+  if (text.empty() || text.size() > maxLength || !lacks('\0')) throw xFBL_Exception(error);
   const auto isOfWord = [](char c) { return platform::IsLetterOrDigit(c) || c == '_'; };
-  if (!text.empty() && std::all_of(text.begin(), text.end(), isOfWord)) return text;
-  if (text.find(']') == std::string::npos) return '[' + text + ']';
-  const char quote = text.find('"') == std::string::npos ? '"' : '\'';
+  if (std::all_of(text.begin(), text.end(), isOfWord)) return text;
+  if (lacks(']')) return '[' + text + ']';
+  const char quote = lacks('"') ? '"' : '\'';
+  if (!lacks(quote) || text.ends_with('\\')) throw xFBL_Exception(error);
   return quote + text + quote;
+}
+
+std::string Named(const OBL_BaseObject& table) {
+  return WriteName(table.GetName(), kMaxTableName, kErrorBaseObject);
+}
+
+std::string Named(const FBL_BaseField& field) {
+  return WriteName(field.GetName(), kMaxFieldName, kErrorField);
+}
+
+// METHOD( ends at its closing bracket, and those within texts count, too.
+bool StaysWithinBrackets(std::string_view formula) {
+  int depth = 0;
+  for (const char c : formula) {
+    depth += (c == '(') - (c == ')');
+    if (depth < 0 || c == '\0') return false;
+  }
+  return depth == 0;
+}
+
+// Whether the console passes it on as it is: it leaves no quote open, and outside of quotes nothing
+// ends the statement or begins a comment.
+bool StaysWithinStatement(std::string_view formula) {
+  const auto isBlank = [](char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; };
+  char closing = 0;
+  char previous = '(';
+  bool beginsLine = false;
+  for (size_t i = 0; i < formula.size(); previous = formula[i++]) {
+    const char c = formula[i];
+    if (closing != 0) {
+      if (c == closing && (closing == ']' || previous != '\\')) closing = 0;
+      continue;
+    }
+    if (c == ';' || (c == '#' && beginsLine)) return false;
+    if (isBlank(previous) && formula.substr(i).starts_with("--")) return false;
+    if (c == '\'' || c == '"' || c == '[') closing = c == '[' ? ']' : c;
+    beginsLine = c == '\n' || (beginsLine && isBlank(c));
+  }
+  return closing == 0;
+}
+
+// Formulas can come from anyone. CREATE TABLE must read this one as it is, and accept it.
+bool HasWritableFormula(const FBL_BaseField& field) {
+  const auto& formula = field.GetProperties().methodText;
+  if (!field.IsMethod() || !formula) return false;
+  if (!StaysWithinBrackets(*formula) || !StaysWithinStatement(*formula)) return false;
+  try {
+    return FormulaCompiler && FormulaCompiler(formula->CString(), *field.GetTable());
+  } catch (const xFBL_Exception&) {
+    return false;
+  }
 }
 
 // SQL knows only tables that are there already: a table comes after those that its pointers lead
@@ -81,8 +136,13 @@ void AppendSize(std::string& out, u32 size, const FBL_Language* language) {
 }  // namespace
 
 void OBL_DumpSQL::Dump(OBL_DataBase& database) {
-  Text() += "# Yolvane dump \n#" + std::string(50, '-') + "\n\n";
   std::vector<OBL_BaseObject*> rest = GetUserObjects(database);
+  // A name that can't be written must be met before the file holds anything.
+  for (const OBL_BaseObject* const object : rest) {
+    Named(*object);
+    for (const FBL_BaseField* const field : object->GetFields()) Named(*field);
+  }
+  Text() += "# Yolvane dump \n#" + std::string(50, '-') + "\n\n";
   std::vector<OBL_BaseObject*> ordered;
   while (!rest.empty()) AddAfterTargets(*rest.front(), rest, ordered);
   for (OBL_BaseObject* const object : ordered) {
@@ -100,7 +160,7 @@ void OBL_DumpSQL::DumpComment(std::string_view text, const OBL_BaseObject& objec
 
 void OBL_DumpSQL::DumpStructure(OBL_BaseObject& object) {
   DumpComment("Table structure for", object);
-  Text().append("CREATE TABLE ").append(Named(object.GetName())).append(" (\n");
+  Text().append("CREATE TABLE ").append(Named(object)).append(" (\n");
   const auto fields = object.GetFields();
   for (FBL_BaseField* const field : fields) DumpField(*field);
   if (fields.empty()) return;
@@ -111,7 +171,7 @@ void OBL_DumpSQL::DumpStructure(OBL_BaseObject& object) {
 void OBL_DumpSQL::DumpField(FBL_BaseField& field) {
   std::string& out = Text();
   const u8 type = field.GetTypeCode();
-  out.append("\t").append(Named(field.GetName())).append(" ").append(GetValueType(type).word);
+  out.append("\t").append(Named(field)).append(" ").append(GetValueType(type).word);
 
   if (auto* const text = dynamic_cast<BF_STRING*>(&field)) {
     const bool hasLanguage = IsTextType(type);
@@ -121,14 +181,14 @@ void OBL_DumpSQL::DumpField(FBL_BaseField& field) {
     AppendSize(out, blob->GetSegmentSize(), longText ? &longText->GetLanguage() : nullptr);
   } else if (auto* const pointer = dynamic_cast<F_ObjectPTR*>(&field)) {
     const OBL_BaseObject* const target = pointer->GetTarget();
-    out += " REFERENCES " + Named(target ? target->GetName() : FBL_String());
+    out += " REFERENCES " + (target ? Named(*target) : "[]");
     static constexpr std::string_view kControls[] = {" SET NULL", " CASCADE", " RESTRICT"};
     out += " ON DELETE";
     // Scripts can set others, which do nothing.
     const u8 control = pointer->GetDeletionControl();
     if (control < std::size(kControls)) out += kControls[control];
   }
-  if (field.IsMethod() && field.GetProperties().methodText) {
+  if (HasWritableFormula(field)) {
     out.append(" METHOD(").append(*field.GetProperties().methodText).append(")");
   }
   const u16 flags = field.GetFlags();
@@ -143,10 +203,10 @@ void OBL_DumpSQL::DumpField(FBL_BaseField& field) {
 void OBL_DumpSQL::DumpData(OBL_BaseObject& object) {
   DumpComment("Dumping data for table", object);
   OBL_RecordView view(object.GetFields());
-  std::string head = "INSERT INTO " + Named(object.GetName()) + " (";
+  std::string head = "INSERT INTO " + Named(object) + " (";
   for (const FBL_BaseField* const field : view.GetFields()) {
     if (field != view.GetFields().front()) head += ", ";
-    head += Named(field->GetName());
+    head += Named(*field);
   }
   head += ") VALUES (";
 

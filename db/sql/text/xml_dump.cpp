@@ -25,7 +25,8 @@
 // A record has no f for NULL and for calculated fields. Binary values are in hexadecimal digits,
 // object pointers tell the RecID of their target. Bytes from 0x80 up stand as they are, in the name
 // of ISO-8859-1. XML has no place for most characters below 32: character c is written as the
-// reference to 256 + c, which readers fold into eight bits.
+// reference to 256 + c, which readers fold into eight bits. So is a blank at either end of a name
+// or behind another one, which readers would drop from an attribute that is declared as ID.
 #include "db/sql/text/xml_dump.h"
 
 #include "db/kernel/base/error.h"
@@ -108,8 +109,11 @@ void AppendEscaped(std::string& out, std::string_view text) {
 void AppendAttribute(std::string& out, std::string_view text) {
   std::string escaped;
   AppendEscaped(escaped, text);
-  for (const char c : escaped) {
-    if (c == '"') {
+  for (size_t i = 0; i < escaped.size(); ++i) {
+    const char c = escaped[i];
+    if (c == ' ' && (i == 0 || i + 1 == escaped.size() || escaped[i - 1] == ' ')) {
+      AppendReference(out, 256u + ' ');
+    } else if (c == '"') {
       out += "&quot;";
     } else if (c == '\t' || c == '\n') {
       AppendReference(out, static_cast<u8>(c));

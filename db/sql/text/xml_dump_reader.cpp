@@ -35,6 +35,17 @@ std::string Fold(const std::string& utf8) {
   return std::string(text.View());
 }
 
+// Older dumps have all blanks of names as they are, and expat would drop some where the type
+// definition says ID. Of two declarations the first one holds.
+void DeclareNamesAsTexts(std::string& start) {
+  constexpr std::string_view kDefinition = "<!DOCTYPE Database [";
+  const size_t place = start.find(kDefinition);
+  if (place == std::string::npos) return;
+  start.insert(place + kDefinition.size(),
+               "<!ATTLIST BaseObjectDesc Name CDATA #IMPLIED>"
+               "<!ATTLIST FieldDesc Name CDATA #IMPLIED>");
+}
+
 u32 ToNumber(const std::string& text) {
   return static_cast<u32>(std::strtoul(text.c_str(), nullptr, 10));
 }
@@ -111,13 +122,16 @@ void OBL_DumpXMLParser::Load(OBL_DataBase& database) {
 
 void OBL_DumpXMLParser::Parse() {
   const FBL_OpenedFile opened(mFile);
-  std::vector<char> piece(kPieceSize);
+  std::string piece;
   u64 position = 0;
   for (bool isLast = false; !isLast;) {
-    const u32 count = mFile.ReadAt(piece.data(), position, kPieceSize);
-    position += count;
-    isLast = count < kPieceSize;
-    const auto status = XML_Parse(mParser.get(), piece.data(), static_cast<int>(count), isLast);
+    piece.resize(kPieceSize);
+    piece.resize(mFile.ReadAt(piece.data(), position, kPieceSize));
+    isLast = piece.size() < kPieceSize;
+    if (position == 0) DeclareNamesAsTexts(piece);
+    position += kPieceSize;
+    const auto status =
+        XML_Parse(mParser.get(), piece.data(), static_cast<int>(piece.size()), isLast);
     if (mFailure) std::rethrow_exception(mFailure);
     if (status == XML_STATUS_ERROR) {
       const XML_Error error = XML_GetErrorCode(mParser.get());
@@ -254,6 +268,7 @@ void OBL_DumpXMLParser::BuildSchema() {
   CreateDataBase();
   for (ObjectDesc& description : mObjects) {
     description.object = mDatabase->FindBaseObject(description.name.c_str());
+    Require(!description.object || !description.object->IsSystemObject(), kErrorBaseObject);
     if (description.object) continue;
     description.object = mDatabase->CreateBaseObject(description.name.c_str());
     if (!description.object) throw xFBL_Exception(kErrorCannotBeUpdated);
@@ -311,9 +326,10 @@ void OBL_DumpXMLParser::CreateField(OBL_BaseObject& object, FieldDesc& descripti
 void OBL_DumpXMLParser::StartData(std::string_view name) {
   const auto found = std::find_if(mObjects.begin(), mObjects.end(),
                                   [name](const ObjectDesc& other) { return other.name == name; });
-  mCurrent = found != mObjects.end() && found->object ? &*found : nullptr;
+  Require(found != mObjects.end() && found->object, kErrorBaseObject);  // its records would be lost
+  mCurrent = &*found;
   mBulk.reset();
-  if (mCurrent && mCurrent->object->GetRecordCount() == 0) mBulk.emplace(*mCurrent->object);
+  if (mCurrent->object->GetRecordCount() == 0) mBulk.emplace(*mCurrent->object);
 }
 
 void OBL_DumpXMLParser::StartRecord() {
