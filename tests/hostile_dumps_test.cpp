@@ -121,6 +121,8 @@ TEST_F(HostileDumpsTest, SQLLeavesOutFormulasThatWouldBeReadOtherwise) {
       {"a\n--1", false},
       {"a\n # b\n", false},
       {"LEFT(a)", false},
+      {"Pointer = 0", false},  // a comparison needs its field, which comes later
+      {"Pointer + 1", true},
       {"a--1", true},
       {"a # b", true},
       {"CONCAT(a,\r\n '(; --\n# \\' [\")')", true},

@@ -320,7 +320,8 @@ std::unique_ptr<OBL_Item> OBL_ExpressionParser::ParseName() {
     return function;
   }
   FBL_BaseField* const field = mTable.FindField(name.CString());
-  return field ? MakeFieldItem(*field, mTable) : nullptr;
+  const bool isThere = field && std::ranges::find(mMissing, field) == mMissing.end();
+  return isThere ? MakeFieldItem(*field, mTable) : nullptr;
 }
 
 // ---- The arguments of functions

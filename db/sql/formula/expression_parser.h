@@ -18,6 +18,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <string_view>
 
 #include "db/kernel/field/item.h"
@@ -35,7 +36,10 @@ class OBL_ExpressionParser {
 
   // The text may name fields of the table and of those above it; they must live as long as the
   // items.
-  explicit OBL_ExpressionParser(const OBL_ObjectTable& table) : mTable(table) {}
+  // The missing fields are treated as if the table didn't have them yet.
+  explicit OBL_ExpressionParser(const OBL_ObjectTable& table,
+                                std::span<FBL_BaseField* const> missing = {})
+      : mTable(table), mMissing(missing) {}
 
   // Null for a text without an expression.
   std::unique_ptr<OBL_Item> ParseExpressionText(std::string_view text);
@@ -71,6 +75,7 @@ class OBL_ExpressionParser {
   std::unique_ptr<OBL_Item> ParseName();
 
   const OBL_ObjectTable& mTable;
+  std::span<FBL_BaseField* const> mMissing;
   const char* mStart = nullptr;
   const char* mEnd = nullptr;
   const char* mPosition = nullptr;  // behind the current token

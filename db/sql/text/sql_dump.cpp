@@ -10,6 +10,7 @@
 #include "db/kernel/field/blob_field.h"
 #include "db/kernel/field/string_field.h"
 #include "db/kernel/field/text_field.h"
+#include "db/sql/formula/expression_parser.h"
 #include "db/sql/text/name_limits.h"
 #include "db/sql/text/record_view.h"
 #include "platform/ascii.h"
@@ -84,16 +85,20 @@ bool StaysWithinStatement(std::string_view formula) {
   return closing == 0;
 }
 
-// Formulas can come from anyone. CREATE TABLE must read this one as it is, and accept it.
+// Formulas can come from anyone. CREATE TABLE must read this one as it is, and accept it while the
+// fields behind it aren't there yet.
 bool HasWritableFormula(const FBL_BaseField& field) {
   const auto& formula = field.GetProperties().methodText;
   if (!field.IsMethod() || !formula) return false;
   if (!StaysWithinBrackets(*formula) || !StaysWithinStatement(*formula)) return false;
+  const std::vector<FBL_BaseField*> fields = GetBaseObject(field).GetFields();
+  const std::span later(std::ranges::find(fields, &field) + 1, fields.end());
   try {
-    return FormulaCompiler && FormulaCompiler(formula->CString(), *field.GetTable());
+    OBL_ExpressionParser(*GetBaseObject(field).GetOwnTable(), later).ParseExpressionText(*formula);
   } catch (const xFBL_Exception&) {
     return false;
   }
+  return true;
 }
 
 // SQL knows only tables that are there already: a table comes after those that its pointers lead
