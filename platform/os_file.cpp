@@ -27,6 +27,11 @@ bool IsFolder(const std::string& path) {
   return stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
 }
 
+std::string FolderOf(const std::string& path) {
+  const auto slash = path.rfind('/');
+  return slash == std::string::npos ? "." : path.substr(0, slash + 1);
+}
+
 std::uint32_t ErrorCode(int error) {
   switch (error) {
     case ENOENT:
@@ -70,11 +75,7 @@ std::uint32_t ErrorCode(int error) {
 
 // The system has one number for a missing file and for a missing folder on the way to it.
 [[noreturn]] void ThrowForPath(int error, const std::string& path) {
-  if (error == ENOENT) {
-    const auto slash = path.rfind('/');
-    const std::string folder = slash == std::string::npos ? "." : path.substr(0, slash + 1);
-    if (path.empty() || !IsFolder(folder)) throw Error{kPathNotFound};
-  }
+  if (error == ENOENT && (path.empty() || !IsFolder(FolderOf(path)))) throw Error{kPathNotFound};
   throw Error{ErrorCode(error)};
 }
 
@@ -306,6 +307,15 @@ bool IsReadOnlyFile(const std::string& path) {
   return access(path.c_str(), W_OK) != 0;  // another user's file, or the whole disk
 }
 
+bool MayReplace(const std::string& path) {
+  const std::string folder = FolderOf(path);
+  struct stat around, own;
+  if (stat(folder.c_str(), &around) != 0 || lstat(path.c_str(), &own) != 0) return false;
+  const uid_t user = geteuid();
+  const bool isEntitled = user == 0 || user == own.st_uid || user == around.st_uid;
+  return access(folder.c_str(), W_OK) == 0 && (isEntitled || !(around.st_mode & S_ISVTX));
+}
+
 void DeleteFile(const std::string& path) {
   // Held until the file is gone, so that nobody opens it meanwhile.
   const OsFile file = OsFile::Claim(path, O_RDONLY);
@@ -314,8 +324,7 @@ void DeleteFile(const std::string& path) {
 }
 
 void SyncFolderOf(const std::string& path) {
-  const auto slash = path.rfind('/');
-  const std::string folder = slash == std::string::npos ? "." : path.substr(0, slash + 1);
+  const std::string folder = FolderOf(path);
   const int descriptor = open(folder.c_str(), O_RDONLY | O_CLOEXEC | O_DIRECTORY);
   if (descriptor < 0) ThrowForPath(errno, folder);
   // Some file systems can't, and need no asking.

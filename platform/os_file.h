@@ -98,6 +98,9 @@ std::uint64_t GetFileLength(const std::string& path);
 // read.
 bool IsReadOnlyFile(const std::string& path);
 
+// Whether the folder lets this user put another file in the place of this one, or of this link.
+bool MayReplace(const std::string& path);
+
 // Throws kFileNotFound for a missing file, kFileInUse for an open one, kAccessDenied for a
 // read-only one or a folder.
 void DeleteFile(const std::string& path);

@@ -200,7 +200,7 @@ void FBL_DataBase::CreateFiles(const char* path, u32 segmentSize, u8 storageMode
   if (HasFile(storageMode, Log::kBlob) && mBLOBFile->FBL_FileWin::Exists()) mBLOBFile->Delete();
 }
 
-// Nothing is written before the keys and the password are known to be right.
+// Nothing is changed before the structure key and the password are known to be right.
 void FBL_DataBase::OpenFiles(const char* path, const char* password) {
   const Log::Paths paths = GetPaths(path);
   const char* const description = paths[Log::kDescription].c_str();

@@ -121,11 +121,12 @@ FBL_UndoLog::FBL_UndoLog(Paths containers)
     }
     return mFile.IsOpen();
   };
+  const auto forWriting = [this] {
+    return mIsAsFound ? OsFile::OpenItself(mPath, OsFile::Access::kReadWrite)
+                      : OsFile::CreateAnew(mPath);
+  };
   if (!platform::FileExists(description) || !platform::IsReadOnlyFile(description)) {
-    mIsWritable = isLink || open([&] {
-                    return mIsAsFound ? OsFile::OpenItself(mPath, OsFile::Access::kReadWrite)
-                                      : OsFile::CreateAnew(mPath);
-                  });
+    mIsWritable = isLink || open(forWriting);
   }
   if (!mIsWritable && mIsAsFound) {
     open([&] { return OsFile::OpenItself(mPath, OsFile::Access::kReadOnly); });
@@ -162,7 +163,11 @@ bool FBL_UndoLog::IsOwnFile() const {
 
 // Finds out whether the log can be written, before the containers are opened.
 void FBL_UndoLog::Begin() {
-  if (!mIsWritable || (mIsAsFound && !IsOwnFile())) return;
+  if (!mIsWritable) return;
+  if (mIsAsFound && !IsOwnFile()) {
+    mIsWritable = platform::MayReplace(mPath);
+    return;
+  }
   u8 first;
   mIsAsFound = mFile.ReadAt(0, &first, 1) == 1;
   try {
@@ -220,7 +225,7 @@ void FBL_UndoLog::VisitRecords(u32 number, Visit visit) const {
 }
 
 bool FBL_UndoLog::IsGone(u32 role) const {
-  return MayBeLost(role) && !mContainers[role].empty() && !platform::FileExists(mContainers[role]);
+  return MayBeLost(role) && !platform::FileExists(mContainers[role]);
 }
 
 // False beside a copy that was made while the database was open, before a later flush.
@@ -236,6 +241,8 @@ bool FBL_UndoLog::IsOfThisTime(u32 number) const {
 bool FBL_UndoLog::FitsContainers(u32 number) const {
   bool fits = true;
   VisitRecords(number, [&](u32 role, u64 offset, std::span<const u8> bytes) {
+    // Either the log is forged or the storage mode is damaged, and then the log must stay.
+    if (mContainers[role].empty()) throw xFBL_DataFileError();
     const u64 length = platform::GetFileLength(mContainers[role]);
     const bool isWithin = offset <= length && bytes.size() <= length - offset;
     fits = fits && (isWithin || IsGone(role));

@@ -35,7 +35,7 @@ class FBL_UndoLog {
 
   // Takes the containers back to the last flush; none may be open. False when a process had left
   // them open and nothing tells what was flushed. Throws 5 when they can't be written, or the log
-  // can't be read, and 301 when a file that it would write to is no container of this database.
+  // can't be read, and 301 when it would write to what is no container of this storage mode.
   bool PlayBack();
 
   // A log that was there stays as it is until TakeOver, which comes before anything is written to

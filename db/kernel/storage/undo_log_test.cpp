@@ -270,19 +270,18 @@ TEST_F(UndoLogTest, IsPlayedBackOnlyIntoContainersOfItsDatabase) {
     FBL_UndoLog::Role role;
     const char* name;
     std::string content;
-    i32 error;
   } cases[] = {
-      {oneFile, FBL_UndoLog::kData, "test.dat", letter, 0},
-      {oneFile, FBL_UndoLog::kData, "test.dat", oneFile, 0},
-      {oneFile, FBL_UndoLog::kIndex, "test.ind", letter, 0},
-      {mKilled["test.ydb"], FBL_UndoLog::kData, "test.dat", letter, kErrorDataFile},
-      {mKilled["test.ydb"], FBL_UndoLog::kData, "test.dat", oneFile, kErrorDataFile},
-      {mKilled["test.ydb"], FBL_UndoLog::kIndex, "test.ind", letter, kErrorDataFile},
-      {mKilled["test.ydb"], FBL_UndoLog::kBlob, "test.blb", letter, kErrorDataFile},
-      {letter, FBL_UndoLog::kDescription, "test.ydb", letter, kErrorDataFile},
+      {oneFile, FBL_UndoLog::kData, "test.dat", letter},
+      {oneFile, FBL_UndoLog::kData, "test.dat", oneFile},
+      {oneFile, FBL_UndoLog::kIndex, "test.ind", letter},
+      {mKilled["test.ydb"], FBL_UndoLog::kData, "test.dat", letter},
+      {mKilled["test.ydb"], FBL_UndoLog::kData, "test.dat", oneFile},
+      {mKilled["test.ydb"], FBL_UndoLog::kIndex, "test.ind", letter},
+      {mKilled["test.ydb"], FBL_UndoLog::kBlob, "test.blb", letter},
+      {letter, FBL_UndoLog::kDescription, "test.ydb", letter},
   };
-  for (const auto& [description, role, name, content, error] : cases) {
-    SCOPED_TRACE(testing::Message() << name << " " << content.size() << " " << error);
+  for (const auto& [description, role, name, content] : cases) {
+    SCOPED_TRACE(testing::Message() << name << " " << content.size());
     // The header, with a number as older programs have them, and a record of four bytes at 100.
     u32 log[] = {0x6F646E55, 1, 7, 0, role, 4, 100, 0, 0x21212121};
     const auto* const bytes = reinterpret_cast<const Bytef*>(log);
@@ -292,9 +291,8 @@ TEST_F(UndoLogTest, IsPlayedBackOnlyIntoContainersOfItsDatabase) {
     files[name] = content;
     files[kLog].assign(bytes, bytes + sizeof log);
     mOwnFolder.WriteFiles(files);
-    EXPECT_EQ(Open(), error);
-    mDatabase->Close();
-    EXPECT_TRUE(mOwnFolder.ReadFiles().at(name) == content);
+    EXPECT_EQ(Open(), kErrorDataFile);
+    EXPECT_TRUE(mOwnFolder.ReadFiles() == files);
   }
 }
 
@@ -324,6 +322,7 @@ TEST_F(UndoLogTest, AnOpeningThatFailsLeavesItAsItWas) {
       {"test.ydb", 0, std::string(44, 0)},      // the whole header
       {"test.ydb", 12, std::string(32, 0)},     // from the middle on
       {"test.ydb", 24, "\x09"},                 // the storage mode
+      {"test.ydb", 24, "\x01"},                 // and one without a data file
       {"test.ydb", 28, "password"},             // its hash
       {"test.ydb", 35, std::string("x\0", 2)},  // the hash, and the mark of an open file
       {"test.ydb", 1024, "link"},               // the link table
@@ -434,6 +433,24 @@ TEST_F(UndoLogTest, WithoutALogTheDatabaseIsReadOnly) {
   EXPECT_NE(mDatabase->GetTempSpaceFile(true), mDatabase->GetIndexFile());
   CodeOf([this] { mDatabase->Close(); });
   EXPECT_TRUE(mOwnFolder.ReadFiles() == mClosed);
+}
+
+// In a process of its own, since the administrator may replace anything.
+TEST_F(UndoLogTest, BesideALinkThatMustStayTheDatabaseIsReadOnly) {
+  mOwnFolder.WriteFiles(mClosed);
+  for (const auto& file : fs::directory_iterator(mFolder)) fs::permissions(file, fs::perms{0666});
+  fs::create_symlink("nothing", mFolder + "/" + kLog);
+  fs::permissions(mFolder, fs::perms{0555});
+  const auto read = [this] {
+    fs::current_path(mFolder);  // those above it may be closed to others
+    // Where there is no other user to become, the link is replaced.
+    const bool mayReplace = geteuid() == 0 && setuid(65534) != 0;
+    mDatabase->Open("test.ydb", nullptr);
+    _exit(mDatabase->IsReadOnly() != mayReplace && Read() == "flushed" ? 0 : 1);
+  };
+  EXPECT_EXIT(read(), testing::ExitedWithCode(0), "");
+  fs::permissions(mFolder, fs::perms::owner_all);
+  EXPECT_FALSE(fs::exists(mFolder + "/nothing"));
 }
 
 // The mark in the description file stays where nothing may be written.
