@@ -137,6 +137,17 @@ TEST_F(HostileDumpsTest, SQLLeavesOutFormulasThatWouldBeReadOtherwise) {
   }
 }
 
+TEST_F(HostileDumpsTest, SQLKeepsTheValuesOfBinaryFormulas) {
+  Build({});
+  Run("alter table Aaa add None VarBinary(9) method (NULL;)");
+  Run("alter table Aaa add Some VarBinary(9) method (n;)");
+  ASSERT_EQ(Dump(kDumpSQL), 0);
+  LoadSql();
+  EXPECT_EQ(Describe(*mCopy), Describe(*database));
+  database = std::move(mCopy);
+  EXPECT_EQ(Select("select n from Aaa where None is null"), Rows{"7"});
+}
+
 TEST_F(HostileDumpsTest, SQLRefusesNamesThatItCantWrite) {
   const std::pair<Case, i32> cases[] = {
       {{.field = "]\"' Long);drop table Aaa;--"}, kErrorField},

@@ -237,7 +237,9 @@ void OBL_DumpSQL::DumpValue(FBL_BaseField& field) {
   }
   const u8 type = field.GetTypeCode();
   const bool isQuoted = !IsNumberType(type) && type != kTypeBoolean;
-  if (!text || (text->IsEmpty() && !isQuoted) || IsNoDate(field)) {
+  // The binary kinds have a text for NULL, too, and a formula has been computed only now.
+  const bool hasNoBytes = FormOf(type) == FBL_ValueForm::kBytes && field.IsNull();
+  if (!text || (text->IsEmpty() && !isQuoted) || IsNoDate(field) || hasNoBytes) {
     Text() += kNull;
   } else if (FormOf(type) == FBL_ValueForm::kCalendar) {
     AppendQuoted(Text(), GetCalendarText(field));
