@@ -281,9 +281,11 @@ void OsFile::TakePermissionsOf(const std::string& other) {
 bool OsFile::MayAccompany(const std::string& other) const {
   struct stat own, model;
   if (fstat(mDescriptor, &own) != 0 || stat(other.c_str(), &model) != 0) return false;
+  if (own.st_nlink > 1) return false;
+  if (own.st_uid == geteuid()) return true;
   const bool isOfGroup = own.st_gid == model.st_gid && (model.st_mode & S_IWGRP);
-  return own.st_nlink <= 1 && (own.st_uid == geteuid() || own.st_uid == model.st_uid || isOfGroup ||
-                               (model.st_mode & S_IWOTH));
+  const bool mayWrite = own.st_uid == model.st_uid || isOfGroup || (model.st_mode & S_IWOTH);
+  return mayWrite && (own.st_mode & ~model.st_mode & 0066) == 0;  // only its owner can change that
 }
 
 bool FileExists(const std::string& path) {

@@ -55,12 +55,12 @@ class OsFile {
   // Returns when all that was written has reached the device.
   void Sync();
 
-  // Gets the owner, the group and the mode of the other file, as far as the system allows, and
-  // without letting in anybody who is kept out there. Its owner can always read and write.
+  // Gets the owner, the group and the mode of the other file, as far as the system allows; with
+  // another group, only what both group and others may. Its owner can always read and write.
   void TakePermissionsOf(const std::string& other);
 
-  // Whether it may hold what the other file holds: it has no second name, and belongs to this user
-  // or to one who may write there.
+  // Whether it may hold what the other file holds: it has no second name, and belongs to this user,
+  // or to one who may write there and has given it no wider mode.
   bool MayAccompany(const std::string& other) const;
 
   // The file counts as closed even when this throws. Closing a closed file does nothing.

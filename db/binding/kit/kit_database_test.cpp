@@ -405,6 +405,20 @@ TEST_F(KitDataBaseTest, CopiesText) {
   EXPECT_EQ(Select("select a, b from t"), (Rows{"1 x", "1 x"}));
 }
 
+TEST_F(KitDataBaseTest, WaitsForBLOBsOnADiskThatIsAway) {
+  namespace fs = std::filesystem;
+  Create();
+  Run("create table T (t Text)");
+  Run("insert into T values ('text')");
+  database->Close();
+  fs::rename(folder + "/test.blb", folder + "/away");
+  fs::create_symlink("there", folder + "/test.blb");
+  EXPECT_EQ(CodeOf([this] { Open(); }), platform::kFileNotFound);
+  fs::rename(folder + "/away", folder + "/there");
+  Open();
+  EXPECT_EQ(Select("select t from T"), Rows{"text"});
+}
+
 TEST_F(KitDataBaseTest, ResultsOfEncipheredValuesAreEnciphered) {
   const char* const statements[] = {
       "select s, count(*) from T group by s order by s desc",

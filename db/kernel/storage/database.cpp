@@ -51,7 +51,7 @@ bool HasFile(u32 mode, Log::Role role) {
     case Log::kIndex:
       return mode >= 3 && mode <= 6;
     case Log::kBlob:
-      return mode == 4 || mode >= 6;
+      return mode == 4 || (mode >= 6 && mode <= 8);
     case Log::kDescription:
       break;
   }
@@ -444,6 +444,10 @@ void FBL_DataBase::Compact() {
 FBL_DataFile* FBL_DataBase::GetBLOBFile() {
   if (mBLOBFileReady || !mBLOBFile) return mBLOBFile;
   if (!mBLOBFile->Exists()) {
+    // An opening asks for it when fields have their values there, maybe on a disk that is away.
+    if (!mIsComplete && platform::IsLink(mBLOBFile->GetPath().CString())) {
+      throw xFBL_Exception(platform::kFileNotFound);
+    }
     mBLOBFile->CreateNew(kLateSegmentSize, static_cast<u8>(GetStorageMode()), kDefaultByteOrder);
   }
   mBLOBFile->Open();

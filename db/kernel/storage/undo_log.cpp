@@ -48,7 +48,6 @@ constexpr u32 kFirstNumber = 0x80000000;  // older programs mostly begin below
 constexpr u32 kUnit = 1024;
 constexpr u32 kMostUnits = 64;  // of a record
 constexpr u32 kLargestBuffer = 1 << 20;
-constexpr u32 kModeOfLateFiles = 3;  // older programs store it in those that an opening makes
 
 enum State : u32 { kAsFlushed = 0, kToPlayBack = 1, kDoubtful = 2 };
 
@@ -250,19 +249,33 @@ bool FBL_UndoLog::FitsContainers(u32 number) const {
   return fits;
 }
 
+// Whether the file that has the name of a container is one, in a database of that storage mode.
+bool FBL_UndoLog::IsContainer(u32 role, const platform::OsFile& file, u32 mode) const {
+  if (const std::optional<u32> own = FBL_DataFile::PeekStorageMode(file)) {
+    // Older programs store 3 in a data or index file that an opening makes for these modes.
+    return own == mode || (own == 3u && mode >= 5 && role != kBlob);
+  }
+  // A power cut can come before a new file has its header. Unless the log brings that back, the
+  // file will be replaced: so nothing is harmed, if it is nowhere else.
+  u8 start[2] = {};
+  file.ReadAt(0, start, sizeof start);
+  return MayBeLost(role) && start[1] == 0 && !platform::IsLink(mContainers[role]) &&
+         file.MayAccompany(mContainers[kDescription]);
+}
+
 // Interrupted, it begins anew the next time.
 void FBL_UndoLog::RestoreContainers(u32 number) const {
   using platform::OsFile;
-  const std::optional<u32> mode = FBL_DataFile::PeekStorageMode(mContainers[kDescription]);
+  const u32 mode = FBL_DataFile::PeekStorageMode(mContainers[kDescription]).value_or(0);
   std::array<OsFile, kRoles> files;
   VisitRecords(number, [&](u32 role, u64 offset, std::span<const u8> bytes) {
     if (!mIsWritable) throw platform::Error{platform::kAccessDenied};
     if (IsGone(role)) return;
     OsFile& file = files[role];
-    if (!file.IsOpen()) file = OsFile::Open(mContainers[role], OsFile::Access::kReadWrite);
-    const std::optional<u32> own = FBL_DataFile::PeekStorageMode(file);
-    if (!own && MayBeLost(role)) return;  // as when a power cut came before its header was there
-    if (!own || (own != mode && own != kModeOfLateFiles)) throw xFBL_DataFileError();
+    if (!file.IsOpen()) {
+      file = OsFile::Open(mContainers[role], OsFile::Access::kReadWrite);
+      if (!IsContainer(role, file, mode)) throw xFBL_DataFileError();
+    }
     Restore(file, offset, bytes);
   });
   for (OsFile& file : files) {

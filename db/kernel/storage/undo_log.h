@@ -81,6 +81,7 @@ class FBL_UndoLog {
   bool IsGone(u32 role) const;
   bool IsOfThisTime(u32 number) const;
   bool FitsContainers(u32 number) const;
+  bool IsContainer(u32 role, const platform::OsFile& file, u32 mode) const;
   void RestoreContainers(u32 number) const;
   void Append(Role role, FBL_FileWin& container, u64 offset, u32 size);
   void Write();

@@ -265,6 +265,7 @@ TEST_F(UndoLogTest, IsPlayedBackOnlyIntoContainersOfItsDatabase) {
   mDatabase->Create((mFolder + "/one").c_str(), 1024, 1, 0);
   const std::string oneFile = mOwnFolder.ReadFiles().at("one.ydb");  // marked as open
   mDatabase->Close();
+  const auto withMode = [](std::string file, char mode) { return file.replace(24, 1, 1, mode); };
   const struct {
     std::string description;
     FBL_UndoLog::Role role;
@@ -278,6 +279,8 @@ TEST_F(UndoLogTest, IsPlayedBackOnlyIntoContainersOfItsDatabase) {
       {mKilled["test.ydb"], FBL_UndoLog::kData, "test.dat", oneFile},
       {mKilled["test.ydb"], FBL_UndoLog::kIndex, "test.ind", letter},
       {mKilled["test.ydb"], FBL_UndoLog::kBlob, "test.blb", letter},
+      {withMode(oneFile, 9), FBL_UndoLog::kBlob, "test.blb", withMode(oneFile, 9)},
+      {withMode(oneFile, 2), FBL_UndoLog::kData, "test.dat", withMode(oneFile, 3)},
       {letter, FBL_UndoLog::kDescription, "test.ydb", letter},
   };
   for (const auto& [description, role, name, content] : cases) {
@@ -311,6 +314,30 @@ TEST_F(UndoLogTest, IsPlayedBackIntoHeadersThatAreWrittenInPart) {
   mOwnFolder.WriteFiles(files);
   ASSERT_EQ(Open(), 0);
   EXPECT_EQ(Read(), "flushed");
+}
+
+// Without a header it would count as missing, and be made anew.
+TEST_F(UndoLogTest, GivesTheFileOfBLOBsItsHeaderBack) {
+  const FBL_FileId id{1, kKindTable, 0};
+  mOwnFolder.WriteFiles(mClosed);
+  ASSERT_EQ(Open(), 0);
+  FBL_EmbededFile(*mDatabase->GetBLOBFile(), id).Create();
+  mDatabase->Flush();
+  FBL_EmbededFile(*mDatabase->GetBLOBFile(), {2, kKindTable, 0}).Create();
+  mDatabase->GetBLOBFile()->Flush();
+  Files files = mOwnFolder.ReadFiles();
+  mDatabase->Close();
+  files["test.blb"].replace(0, 44, 44, 0);
+  mOwnFolder.WriteFiles(files);
+
+  // Behind a link it could be any file.
+  fs::rename(mFolder + "/test.blb", mFolder + "/other");
+  fs::create_symlink("other", mFolder + "/test.blb");
+  EXPECT_EQ(Open(), kErrorDataFile);
+  EXPECT_TRUE(mOwnFolder.ReadFiles().at("other") == files["test.blb"]);
+  fs::rename(mFolder + "/other", mFolder + "/test.blb");
+  ASSERT_EQ(Open(), 0);
+  EXPECT_TRUE(FBL_EmbededFile(*mDatabase->GetBLOBFile(), id).Exists());
 }
 
 TEST_F(UndoLogTest, AnOpeningThatFailsLeavesItAsItWas) {
